@@ -1,0 +1,10 @@
+import { join } from "node:path";
+import { bundle } from "./lib/bundle.mjs";
+import { buildSimulatedUnits } from "./lib/library.mjs";
+import { ensureModules, ensureSystem, ROOT, run } from "./lib/prepare.mjs";
+
+ensureSystem("compiler", "tshark");
+ensureModules();
+await bundle();
+buildSimulatedUnits();
+run(join(ROOT, "node_modules/.bin/vitest"), ["bench", "--run", ...process.argv.slice(2)]);

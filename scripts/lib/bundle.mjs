@@ -1,0 +1,91 @@
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import { ROOT } from "./prepare.mjs";
+
+const DIST = join(ROOT, "dist");
+const STAMP = join(DIST, ".built");
+const INSTANCE = join(DIST, ".instance");
+
+/** The programs that run outside the window, by the name of their file in `dist`. */
+const PROGRAMS = {
+  main: "src/main/main.ts",
+  devicehost: "src/main/devicehost.ts",
+  "kelvane-cmd": "src/cli/main.ts",
+  capture: "src/main/capture.ts",
+  sim: "sim/control.ts",
+};
+
+function newest(folder) {
+  let time = 0;
+  for (const entry of readdirSync(folder, { withFileTypes: true })) {
+    if (entry.name === "build" || entry.name.endsWith(".test.ts")) continue;
+    const path = join(folder, entry.name);
+    time = Math.max(time, entry.isDirectory() ? newest(path) : statSync(path).mtimeMs);
+  }
+  return time;
+}
+
+/** Whether `dist` is older than what it is made from. */
+export function isStale() {
+  if (!existsSync(STAMP)) return true;
+  const built = statSync(STAMP).mtimeMs;
+  return ["src", "sim", "scripts"].some((folder) => newest(join(ROOT, folder)) > built);
+}
+
+/** Whether a Manager runs from `dist`: its files must not change under it. */
+export function instanceRuns() {
+  try {
+    process.kill(Number(readFileSync(INSTANCE, "utf8")), 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function rememberInstance(pid) {
+  writeFileSync(INSTANCE, String(pid));
+}
+
+export async function bundle() {
+  const { build } = await import("esbuild");
+  const common = {
+    bundle: true,
+    format: "esm",
+    absWorkingDir: ROOT,
+    logLevel: "warning",
+    sourcemap: "linked",
+  };
+  await build({
+    ...common,
+    entryPoints: PROGRAMS,
+    outdir: DIST,
+    outExtension: { ".js": ".mjs" },
+    platform: "node",
+    target: "node20",
+    packages: "external",
+    banner: { js: "#!/usr/bin/env node" },
+  });
+  chmodSync(join(DIST, "kelvane-cmd.mjs"), 0o755);
+  await build({
+    ...common,
+    entryPoints: { app: "src/renderer/js/app.ts" },
+    outdir: join(DIST, "renderer"),
+    platform: "browser",
+    target: "chrome120",
+  });
+  mkdirSync(join(DIST, "renderer"), { recursive: true });
+  for (const part of ["index.html", "styles", "assets"]) {
+    const source = join(ROOT, "src/renderer", part);
+    if (existsSync(source)) cpSync(source, join(DIST, "renderer", part), { recursive: true });
+  }
+  writeFileSync(STAMP, "");
+}

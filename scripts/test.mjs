@@ -1,0 +1,29 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { bundle } from "./lib/bundle.mjs";
+import { buildSimulatedUnits } from "./lib/library.mjs";
+import { ensureModules, ensureSystem, ROOT, run } from "./lib/prepare.mjs";
+
+const tool = (name) => join(ROOT, "node_modules/.bin", name);
+const report = join(ROOT, "dist/test-report.json");
+
+ensureSystem("browser", "compiler", "tshark", "pdf", "chineseFont");
+ensureModules();
+run(tool("tsc"), ["--noEmit"]);
+run(tool("biome"), ["check", "--error-on-warnings"]);
+await bundle();
+buildSimulatedUnits();
+
+rmSync(report, { force: true });
+const wanted = process.argv.slice(2);
+const done = spawnSync(
+  tool("vitest"),
+  ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...wanted],
+  { cwd: ROOT, stdio: "inherit" },
+);
+const { numPassedTests, numFailedTests, numPendingTests } = JSON.parse(
+  readFileSync(report, "utf8"),
+);
+console.log(`${numPassedTests} passed, ${numFailedTests} failed, ${numPendingTests} skipped`);
+process.exit(done.status ?? 1);

@@ -1,0 +1,17 @@
+import { defineConfig } from "vitest/config";
+
+const shared = {
+  pool: "forks" as const,
+  setupFiles: ["test/setup.ts"],
+  testTimeout: 20_000,
+  hookTimeout: 60_000,
+};
+
+export default defineConfig({
+  test: {
+    projects: [
+      { test: { ...shared, name: "unit", include: ["src/**/*.test.ts", "sim/**/*.test.ts"] } },
+      { test: { ...shared, name: "program", include: ["test/**/*.test.ts"], testTimeout: 60_000 } },
+    ],
+  },
+});
