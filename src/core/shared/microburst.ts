@@ -4,7 +4,6 @@
  * roads cannot give a field, the field is optional here. Port A comes before port B in every pair.
  */
 
-
 export interface MicroburstReading {
   stream?: StreamState;
   microburst?: [DetectorStatus | null, DetectorStatus | null];

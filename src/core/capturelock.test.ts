@@ -1,0 +1,75 @@
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import * as lock from "./capturelock.ts";
+
+const MAC = "02:4B:56:00:0a:01";
+const home = process.env.HOME;
+let folder = "";
+let file = "";
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kelvane-lock-"));
+  process.env.HOME = folder;
+  file = join(folder, ".local/share/kelvane/capture-024b56000a01.lock");
+});
+
+afterEach(() => {
+  lock.release(MAC);
+  process.env.HOME = home;
+  rmSync(folder, { recursive: true });
+});
+
+/** Another program takes the lock by the file's name and holds it until it is killed. */
+async function holder() {
+  mkdirSync(join(folder, ".local/share/kelvane"), { recursive: true });
+  const script = "echo held; exec sleep 60";
+  const child = spawn("flock", ["--exclusive", "--no-fork", file, "sh", "-c", script]);
+  await once(child.stdout, "data");
+  return child;
+}
+
+/** Whether another program could take the lock now. */
+function free(): boolean {
+  return spawnSync("flock", ["--exclusive", "--nonblock", file, "true"]).status === 0;
+}
+
+test("a live program's lock refuses this one, and its death frees it", async () => {
+  const other = await holder();
+  expect(lock.heldElsewhere(MAC)).toBe(true);
+  expect(lock.take(MAC)).toBe(false);
+  expect(lock.ours(MAC)).toBe(false);
+
+  other.kill("SIGKILL");
+  await once(other, "exit");
+  expect(lock.heldElsewhere(MAC)).toBe(false);
+  expect(lock.take(MAC)).toBe(true);
+  expect(lock.ours(MAC)).toBe(true);
+});
+
+test("other programs are kept out from the first take to the one release", () => {
+  expect(lock.take(MAC)).toBe(true);
+  expect(lock.take("024b56000a01")).toBe(true);
+  expect(lock.heldElsewhere(MAC)).toBe(false);
+  expect(free()).toBe(false);
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(statSync(join(folder, ".local/share/kelvane")).mode & 0o777).toBe(0o700);
+
+  lock.release(MAC);
+  expect(lock.ours(MAC)).toBe(false);
+  expect(free()).toBe(true);
+});
+
+test("a capture goes ahead where there is no lock to go by", () => {
+  expect(lock.take("not a MAC")).toBe(true);
+  expect(lock.ours("not a MAC")).toBe(false);
+
+  writeFileSync(join(folder, ".local"), "");
+  expect(lock.take(MAC)).toBe(true);
+  expect(lock.heldElsewhere(MAC)).toBe(false);
+  expect(lock.ours(MAC)).toBe(false);
+  expect(existsSync(file)).toBe(false);
+});
