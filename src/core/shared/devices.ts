@@ -4,61 +4,61 @@ import type { PerPort } from "./reading.ts";
 
 /** A unit's identity, read once when the unit is found and kept while it stays listed. */
 export interface DeviceInfo {
-	readonly id: number;
-	readonly family: number;
-	readonly name: string;
-	readonly model: string;
-	readonly variant: string | null;
-	readonly type: number | null;
-	readonly sfp: boolean;
-	readonly tenG: boolean;
-	/** Versions: null when the unit does not tell them. */
-	readonly driver: string | null;
-	readonly firmware: string | null;
-	readonly fpga: number | null;
-	/** The firmware a 10 Gb/s unit runs. */
-	readonly fpgaKind: "capture" | "generator" | null;
-	/** Whether capture files can carry the microburst records, or wait for a newer driver. */
-	readonly captureMb: "ok" | "driver" | null;
-	readonly gps: boolean;
-	/** The capability mask, never below basic and SPAN. */
-	readonly opts: number;
-	readonly apiVersion: string | null;
-	readonly mac: string | null;
-	/** 1 full speed, 2 high speed, 3 SuperSpeed, 0 unknown. */
-	readonly usbMode: number;
-	/** The unit's own index of port A and of port B. */
-	readonly portMap: PerPort<number>;
+  readonly id: number;
+  readonly family: number;
+  readonly name: string;
+  readonly model: string;
+  readonly variant: string | null;
+  readonly type: number | null;
+  readonly sfp: boolean;
+  readonly tenG: boolean;
+  /** Versions: null when the unit does not tell them. */
+  readonly driver: string | null;
+  readonly firmware: string | null;
+  readonly fpga: number | null;
+  /** The firmware a 10 Gb/s unit runs. */
+  readonly fpgaKind: "capture" | "generator" | null;
+  /** Whether capture files can carry the microburst records, or wait for a newer driver. */
+  readonly captureMb: "ok" | "driver" | null;
+  readonly gps: boolean;
+  /** The capability mask, never below basic and SPAN. */
+  readonly opts: number;
+  readonly apiVersion: string | null;
+  readonly mac: string | null;
+  /** 1 full speed, 2 high speed, 3 SuperSpeed, 0 unknown. */
+  readonly usbMode: number;
+  /** The unit's own index of port A and of port B. */
+  readonly portMap: PerPort<number>;
 }
 
 export interface ListedDevice extends DeviceInfo {
-	/** A firmware update of the unit runs. */
-	readonly updating: boolean;
+  /** A firmware update of the unit runs. */
+  readonly updating: boolean;
 }
 
 /** One capability bit as the device library names it. */
 export interface CapabilityEntry {
-	readonly bit: number;
-	readonly key: string;
-	readonly label: string;
-	readonly description: string;
+  readonly bit: number;
+  readonly key: string;
+  readonly label: string;
+  readonly description: string;
 }
 
 export type RecoveryState = boolean | "nodriver";
 
 export interface UsableDeviceList {
-	/** Whether a unit waits in its USB boot loader, where it cannot be listed. */
-	readonly recovery: RecoveryState;
-	readonly available: true;
-	readonly legend: readonly CapabilityEntry[] | null;
-	readonly devices: readonly ListedDevice[];
+  /** Whether a unit waits in its USB boot loader, where it cannot be listed. */
+  readonly recovery: RecoveryState;
+  readonly available: true;
+  readonly legend: readonly CapabilityEntry[] | null;
+  readonly devices: readonly ListedDevice[];
 }
 
 export interface UnusableDeviceList {
-	readonly available: false;
-	readonly devices: readonly [];
-	/** Why the device library would not load, in the loader's own words. */
-	readonly reason: string | null;
+  readonly available: false;
+  readonly devices: readonly [];
+  /** Why the device library would not load, in the loader's own words. */
+  readonly reason: string | null;
 }
 
 export type DeviceList = UsableDeviceList | UnusableDeviceList;

@@ -7,118 +7,118 @@ export type PerPort<T> = [T, T];
 
 /** An entry of a unit's event log. */
 export interface Event {
-	/** ms since the epoch */
-	readonly at: number;
-	readonly source: string;
-	readonly message: string;
+  /** ms since the epoch */
+  readonly at: number;
+  readonly source: string;
+  readonly message: string;
 }
 
 /** The negotiated state of a copper port. */
 export interface CopperLink {
-	/** 0 to 3 a live link at 10, 100, 1000 or 10000 Mb/s, 4 unknown, 5 down. */
-	speed: number;
-	/** 0 full, 1 half. */
-	duplex: number;
+  /** 0 to 3 a live link at 10, 100, 1000 or 10000 Mb/s, 4 unknown, 5 down. */
+  speed: number;
+  /** 0 full, 1 half. */
+  duplex: number;
 }
 
 export interface LinkReading {
-	raw: number;
-	a: boolean;
-	b: boolean;
-	rj45?: PerPort<CopperLink>;
+  raw: number;
+  a: boolean;
+  b: boolean;
+  rj45?: PerPort<CopperLink>;
 }
 
 export interface LinkClockReading {
-	/** How long the port has been up, 0 while it is down. */
-	upMs: number;
-	/** How long its last outage lasted, 0 when none was seen. */
-	lastDownMs: number;
+  /** How long the port has been up, 0 while it is down. */
+  upMs: number;
+  /** How long its last outage lasted, 0 when none was seen. */
+  lastDownMs: number;
 }
 
 /** The result of an automatic cable test: one entry per pair, A to D. */
 export interface CableTestReading {
-	status: readonly number[];
-	lengthMeters: readonly number[];
-	at: number;
-	auto: true;
+  status: readonly number[];
+  lengthMeters: readonly number[];
+  at: number;
+  auto: true;
 }
 
 /** The state of the capture to disk. */
 export interface CaptureStatus {
-	running: boolean;
-	highCache: boolean;
-	usedCache: number;
-	bytesWritten: number;
-	bytesDropped: number;
-	/** The device library's last result code. */
-	error: number;
-	maxCache: number;
-	filesWritten: number;
+  running: boolean;
+  highCache: boolean;
+  usedCache: number;
+  bytesWritten: number;
+  bytesDropped: number;
+  /** The device library's last result code. */
+  error: number;
+  maxCache: number;
+  filesWritten: number;
 }
 
 /** The capture that runs on the unit, whichever program started it. */
 export interface CaptureState {
-	kind: "none" | "disk" | "memory";
-	running: boolean;
-	statsValid: boolean;
-	startMs: number | null;
-	atMs: number | null;
-	sync: number;
-	received: PerPort<number | null>;
-	dropped: PerPort<number | null>;
-	accepted: PerPort<number | null>;
+  kind: "none" | "disk" | "memory";
+  running: boolean;
+  statsValid: boolean;
+  startMs: number | null;
+  atMs: number | null;
+  sync: number;
+  received: PerPort<number | null>;
+  dropped: PerPort<number | null>;
+  accepted: PerPort<number | null>;
 }
 
 export interface CaptureStateReading extends CaptureState {
-	/** A memory capture whose program is gone. */
-	orphan: boolean;
+  /** A memory capture whose program is gone. */
+  orphan: boolean;
 }
 
 export interface GpsTime {
-	hour: number;
-	minute: number;
-	second: number;
-	year: number;
-	month: number;
-	day: number;
+  hour: number;
+  minute: number;
+  second: number;
+  year: number;
+  month: number;
+  day: number;
 }
 
 export interface TimingStatus {
-	/** 0 available, 1 absent, 2 fitted but locked at start. */
-	boardState: number;
-	/** 0 none, 1 2D, 2 3D. */
-	fix: number;
-	usedSats: number;
-	gpsSats: number;
-	gpsUsedSats: number;
-	glonassSats: number;
-	glonassUsedSats: number;
-	galileoSats: number;
-	galileoUsedSats: number;
-	/** The three PPS states: 0 no, 1 yes, 2 unknown. */
-	gpsPps: number;
-	externalPps: number;
-	timestampSync: number;
-	/** Distance of the timestamps to their PPS in ns; meaningful while `timestampSync` is 1. */
-	deviation: number;
-	precision: number;
-	timeSource: number;
-	gpsTime: GpsTime;
+  /** 0 available, 1 absent, 2 fitted but locked at start. */
+  boardState: number;
+  /** 0 none, 1 2D, 2 3D. */
+  fix: number;
+  usedSats: number;
+  gpsSats: number;
+  gpsUsedSats: number;
+  glonassSats: number;
+  glonassUsedSats: number;
+  galileoSats: number;
+  galileoUsedSats: number;
+  /** The three PPS states: 0 no, 1 yes, 2 unknown. */
+  gpsPps: number;
+  externalPps: number;
+  timestampSync: number;
+  /** Distance of the timestamps to their PPS in ns; meaningful while `timestampSync` is 1. */
+  deviation: number;
+  precision: number;
+  timeSource: number;
+  gpsTime: GpsTime;
 }
 
 /** The tunnel endpoint of one port. */
 export interface TunnelPortStatus {
-	enabled: boolean;
-	ip: string;
+  enabled: boolean;
+  ip: string;
 }
 
 export interface TunnelStatus {
-	active: boolean;
-	watching: boolean;
-	paused: string | null;
-	error: string | null;
-	dropped: number;
-	ports: PerPort<TunnelPortStatus>;
+  active: boolean;
+  watching: boolean;
+  paused: string | null;
+  error: string | null;
+  dropped: number;
+  ports: PerPort<TunnelPortStatus>;
 }
 
 /**
@@ -126,39 +126,39 @@ export interface TunnelStatus {
  * (`selfTest` true, whatever the cause) holds the links at most.
  */
 export interface Reading extends MicroburstReading {
-	id: number;
-	/** ms since the epoch */
-	at: number;
+  id: number;
+  /** ms since the epoch */
+  at: number;
 
-	selfTest?: true;
-	slow?: true;
-	updating?: true;
+  selfTest?: true;
+  slow?: true;
+  updating?: true;
 
-	tunnel?: TunnelStatus | null;
-	pktgen?: { running: boolean; sent: number };
-	inline?: boolean;
-	portsOff?: PerPort<boolean>;
-	links?: LinkReading | null;
-	rj45?: PerPort<CopperLink>;
-	cableTest?: PerPort<CableTestReading | null>;
-	cableTestRunning?: boolean;
-	linkClock?: PerPort<LinkClockReading>;
-	/** The counter bank: 16 counters, one layout for every model. */
-	counters?: readonly number[] | null;
-	countersAt?: number;
-	/** The unit's own time of the counter latch, ns. */
-	countersStamp?: number;
-	/** Frames the driver dropped. */
-	dropped?: number;
-	/** Per port true at 1 Gb/s, false at 10 Gb/s. */
-	speedMode?: PerPort<boolean> | null;
-	/** Per port whether an SFP module is present. */
-	modules?: PerPort<boolean>;
-	features?: DetectorChoice;
-	/** Why the reading of the unit broke off. */
-	error?: string;
-	capture?: CaptureStatus | null;
-	timing?: TimingStatus | null;
-	captureState?: CaptureStateReading;
-	log?: readonly Event[];
+  tunnel?: TunnelStatus | null;
+  pktgen?: { running: boolean; sent: number };
+  inline?: boolean;
+  portsOff?: PerPort<boolean>;
+  links?: LinkReading | null;
+  rj45?: PerPort<CopperLink>;
+  cableTest?: PerPort<CableTestReading | null>;
+  cableTestRunning?: boolean;
+  linkClock?: PerPort<LinkClockReading>;
+  /** The counter bank: 16 counters, one layout for every model. */
+  counters?: readonly number[] | null;
+  countersAt?: number;
+  /** The unit's own time of the counter latch, ns. */
+  countersStamp?: number;
+  /** Frames the driver dropped. */
+  dropped?: number;
+  /** Per port true at 1 Gb/s, false at 10 Gb/s. */
+  speedMode?: PerPort<boolean> | null;
+  /** Per port whether an SFP module is present. */
+  modules?: PerPort<boolean>;
+  features?: DetectorChoice;
+  /** Why the reading of the unit broke off. */
+  error?: string;
+  capture?: CaptureStatus | null;
+  timing?: TimingStatus | null;
+  captureState?: CaptureStateReading;
+  log?: readonly Event[];
 }

@@ -1,0 +1,530 @@
+/**
+ * The window's bridge: every method with its arguments and answer, and in one table how its call
+ * travels and who answers it. The bridge script, the handlers and the pages all read this file.
+ */
+
+import type { CaptureConfig } from "./captureconfig.ts";
+import type { DeviceList } from "./devices.ts";
+import type { DetectorChoice } from "./microburst.ts";
+import type { Event, PerPort, Reading, TunnelStatus } from "./reading.ts";
+import type {
+  DeviceFeatures,
+  FieldFilterRecord,
+  FirmwareImage,
+  PatternFilterRecord,
+  PortSpeed,
+  SfpDom,
+  SfpModule,
+  StatisticsV1,
+  TypeSelection,
+} from "./unitrecords.ts";
+import type {
+  CaptureFile,
+  EventSpan,
+  PiecesChange,
+  WiresharkPiece,
+  WiresharkStatus,
+} from "./wireshark.ts";
+
+/** The answer of an operation whose failure the user must understand. */
+export type Done<Extra = unknown> = ({ ok: true; error?: undefined } & Extra) | Refused;
+
+export interface Refused {
+  ok?: false;
+  /** An English sentence, translated where it is shown. */
+  error: string;
+}
+
+/** A finished report: three texts of escaped HTML. */
+export interface ReportDocument {
+  title: string;
+  head: string;
+  body: string;
+}
+
+/** A generator frame on its way to or from the window. */
+export interface BridgeFrame {
+  /** The bytes as base64 text. */
+  data: string;
+  /** ns since the epoch as decimal text. */
+  tsNs: string;
+  preamble: number;
+  iface: number;
+}
+
+export interface ImportedFrames {
+  name: string;
+  /** Set beside frames when the file could be read only in part. */
+  error?: string;
+  skipped: number;
+  ifaces: number;
+  frames: BridgeFrame[];
+  toPacketView?: boolean;
+}
+
+/** A generator configuration as the window keeps it; the frames carry base64 text. */
+export interface GeneratorConfig {
+  gap: number;
+  count: number;
+  captureGaps: boolean;
+  manager: Record<string, unknown> | null;
+  frames: GeneratorFrame[];
+}
+
+export interface GeneratorFrame {
+  data: string;
+  tsNs: string;
+  preamble: number;
+  gapWords: number;
+  gapMaxWords: number;
+  badFcs: boolean;
+  srcMode: number;
+  dstMode: number;
+  srcOffset: number;
+  dstOffset: number;
+  ck1Offset: number;
+  ck2Offset: number;
+  sportMode: number;
+  dportMode: number;
+  sportOffset: number;
+  dportOffset: number;
+  port: number;
+}
+
+export interface FrameSet {
+  id: string;
+  name: string;
+  why: string;
+  kind: "link" | "protocol";
+  frames: number;
+  wire: number[];
+  bytes: number;
+  spanNs: number;
+}
+
+export interface TemplateRow {
+  data: string;
+  preamble: number;
+}
+
+export interface TemplateName {
+  id: string;
+  name: string;
+  group: string;
+}
+
+export interface TimeOptions {
+  /** The SNTP server. */
+  host?: string;
+  /** The local address the request leaves from. */
+  bind?: string;
+}
+
+export interface BridgeMethods {
+  featuresGet(id: number): DeviceFeatures | null;
+  featuresGetSaved(id: number): DeviceFeatures | null;
+  featuresSet(id: number, features: DeviceFeatures): boolean | null;
+  featuresSave(id: number): boolean | null;
+  rawFrameSet(id: number, on: boolean): boolean | null;
+  rawFrameGet(id: number): boolean | null;
+  microburstEnable(id: number, port: number, on: boolean): DetectorChoice | false | null;
+  featureSet(id: number, feature: string, port: number, on: boolean): DetectorChoice | false | null;
+  microburstSetRate(id: number, port: number, force1g: boolean): boolean | null;
+  microburstGetRate(id: number, port: number): { forced: boolean; is1g: boolean } | null;
+
+  typeFilterGet(id: number): TypeSelection | null;
+  typeFilterGetSaved(id: number): TypeSelection | null;
+  typeFilterSet(id: number, sel: TypeSelection): boolean | null;
+  typeFilterSave(id: number): boolean | null;
+  fieldFilterGet(id: number): FieldFilterRecord | null;
+  fieldFilterGetSaved(id: number): FieldFilterRecord | null;
+  fieldFilterSet(id: number, f: FieldFilterRecord): boolean | null;
+  fieldFilterSave(id: number): boolean | null;
+  dpiGet(id: number): PatternFilterRecord | null;
+  dpiGetSaved(id: number): PatternFilterRecord | null;
+  dpiSet(id: number, data: string, mask: number, enabled: boolean): boolean | null;
+  dpiSave(id: number): boolean | null;
+
+  setSpeed(id: number, port: number, oneGig: boolean): boolean | null;
+  restartDevice(id: number): boolean | null;
+  injectMarker(id: number, seq: number): boolean | null;
+  deviceIdentity(id: number): { ident: number | null; record: number | null } | null;
+  deviceTypeRecordSet(id: number, ident: number): boolean | null;
+  eraseConfig(id: number): boolean | null;
+
+  portsLinkStatus(id: number): Record<"rj45" | "phy" | "sfp", unknown> | null;
+  portsSpeedGet(id: number): PerPort<PortSpeed> | null;
+  portsSpeedSet(id: number, ports: PerPort<PortSpeed>): boolean | null;
+  portsEeeGet(id: number, port: number): Record<string, number> | null;
+  portsEeeSet(id: number, port: number, tech: number): boolean | null;
+  portPower(id: number, port: number, on: boolean): boolean | null;
+  phyGenStart(id: number, port: number, config: Record<string, number>): boolean | null;
+  phyGenStartT1L(id: number, port: number, countCode: number, lengthBytes: number): boolean | null;
+  phyGenStop(id: number, port: number): boolean | null;
+  phyGenStats(id: number): PerPort<Record<string, number | boolean>> | null;
+  statsV1(id: number): StatisticsV1 | null;
+  cableDiag(id: number): Record<string, unknown> | null;
+  cableTdr(id: number, port: number): boolean | null;
+  cableTest(id: number, port: number): { status: number[]; lengthMeters: number[] } | null;
+  sfpModule(id: number, port: number): SfpModule | null;
+  sfpDom(id: number, port: number): SfpDom | null;
+  sfpRead(id: number, port: number, page: number, offset: number, length: number): string | null;
+
+  captureStop(id: number): boolean | null;
+  captureStopLeftover(id: number, force: boolean): Done | null;
+  memCapStart(id: number): boolean | null;
+  memCapStop(id: number): boolean | null;
+  memCapRead(id: number): Uint8Array | null;
+  eyeStreamRead(id: number): { data: Uint8Array; gap: boolean } | null;
+  eyeScanStart(id: number, scan: Record<string, unknown>): boolean | null;
+  eyeScanAbort(id: number): boolean | null;
+  fpgaPeek(id: number, addr: number, len: number): number[] | null;
+  fpgaPoke(id: number, addr: number, bytes: number[]): boolean | null;
+  drpAccess(
+    id: number,
+    port: number,
+    addr: number,
+    write: boolean,
+    di: number,
+  ): { data: number; timeout: boolean } | null;
+
+  xadcGet(id: number): Record<string, unknown> | null;
+  xadcClear(id: number): boolean | null;
+  gpsDetail(id: number): Record<string, unknown> | null;
+  syncGet(id: number): Record<string, unknown> | null;
+  syncSet(id: number, mode: number): Record<string, unknown> | null;
+  tsmonStart(
+    id: number,
+    cfg: Record<string, unknown>,
+    bins: number,
+  ): Record<string, unknown> | null;
+  tsmonStop(id: number, bins: number): Record<string, unknown> | null;
+  tsmonReset(id: number, bins: number): Record<string, unknown> | null;
+  tsmonGet(id: number, bins: number, span?: number): Record<string, unknown> | null;
+  diagEepromRead(id: number, offset: number, len: number): Uint8Array | null;
+  diagEepromErase(id: number): boolean | null;
+  diagFlashErase(id: number, kind: string): boolean | null;
+  t1lTestMode(id: number, port: number, mode: number): number | null;
+  antennaDelayGet(id: number): number | null;
+  antennaDelaySet(id: number, ns: number): boolean | null;
+  timingSetTime(
+    id: number,
+    source: string,
+    opts?: TimeOptions,
+  ): { ok: boolean; error?: string } | null;
+
+  pktgenLoad(
+    id: number,
+    port: number,
+    frames: GeneratorFrame[],
+    withFrames: boolean,
+  ): boolean | null;
+  pktgenProfile(id: number, profile: Record<string, unknown>): boolean | null;
+  pktgenStart(id: number, port: number, gapWords: number, count: number): boolean | null;
+  pktgenStop(id: number, port: number): boolean | null;
+  pktgenRoute(id: number, mask: number): boolean | null;
+  pktgenRouteGet(id: number): number | null;
+  pktgenPps(id: number): Record<string, number | boolean> | null;
+  pktgenPpsSet(id: number, enable: boolean, leadNs: number): boolean | null;
+  pktgenStatus(id: number, port: number): { running: boolean; sent: number } | null;
+
+  pktgenFrameSets(id: number): FrameSet[] | null;
+  pktgenTemplates(id: number): TemplateName[] | null;
+  pktgenTemplatesAll(id: number): (TemplateName & { rows: TemplateRow[] })[] | null;
+  pktgenTemplate(id: number, templateId: string): TemplateRow[] | null;
+  pktgenWrap(id: number, kind: string, frame: string): string | null;
+
+  selfTestStart(id: number, options: Record<string, unknown>): { started: true } | null;
+  selfTestStop(id: number): boolean | null;
+  tunnelSet(
+    id: number,
+    port: number,
+    cfg: { enabled: boolean; ip?: string; [setting: string]: unknown },
+  ): TunnelStatus | Refused | null;
+  tunnelGet(id: number): TunnelStatus | null;
+  logAll(id: number): Event[] | null;
+  logClear(id: number): boolean | null;
+
+  getTheme(): { dark: boolean };
+  setTheme(mode: string): { dark: boolean };
+
+  wiresharkStatus(): WiresharkStatus;
+  wiresharkInstall(piece?: WiresharkPiece): PiecesChange;
+  wiresharkUninstall(piece?: WiresharkPiece): PiecesChange;
+  wiresharkUseProfile(on: boolean): WiresharkStatus;
+  wiresharkOpenFile(request?: { file?: string; dir?: string; filter?: string }): Done | null;
+  wiresharkOpenNewest(dir: string, sinceMs?: number): Done<{ file: string }>;
+  wiresharkCaptureFiles(dir: string, pattern: string): CaptureFile[] | null;
+  wiresharkOpenEvents(span: EventSpan): Done<{ file?: string }>;
+  wiresharkLiveFilter(filter: string): Done;
+  wiresharkOpenLive(mac: string): Done;
+  wiresharkOpenFrames(frames: BridgeFrame[]): Done;
+  wiresharkMerge(): Done | null;
+
+  saveReport(
+    doc: ReportDocument,
+    name: string,
+    options?: { dest?: string; format?: string },
+  ): string | false;
+  logExport(id: number): boolean;
+  selfTestExport(text: string, name: string): boolean;
+  openNotices(): Done;
+  defaultDir(): string;
+  pickDirectory(current?: string): string | null;
+  openDirectory(dir: string): Done<{ dir: string }>;
+  captureStart(id: number, config: CaptureConfig): Done;
+
+  fwBundled(type: number | null, kind: string): FirmwareImage | null;
+  fwBundledList(type: number | null, kind: string, role?: string): FirmwareImage[];
+  fwPick(): string | null;
+  fwStart(id: number, file: string, kind: number): boolean;
+  fwProgress(id: number): { ret: number; progress: number } | null;
+  recoveryBoot(file: string): number;
+
+  pktgenFrameSet(
+    id: number,
+    setId: string,
+  ): { data: string; tsNs: string; mods: Record<string, number> | null }[] | null;
+  pktgenOpenCapture(): ImportedFrames | Refused | null;
+  pktgenTakeImport(): ImportedFrames | (Refused & { toPacketView: boolean }) | null;
+  pktgenSaveConfig(config: GeneratorConfig): boolean;
+  pktgenLoadConfig(): (GeneratorConfig & { name: string }) | Refused | null;
+
+  timingSetTimeAll(source: string, opts?: TimeOptions): { ok: boolean; error: string };
+  netInterfaces(): { name: string; address: string }[];
+  netAdapter(id: number): Record<string, string | number> | null;
+  netAdapterRename(id: number, name: string): { ok: boolean; code: string; error: string };
+}
+
+export type BridgeMethod = keyof BridgeMethods;
+
+/** What the bridge tells the page without being asked. */
+export interface BridgePushes {
+  onDevices: DeviceList;
+  onSample: Reading;
+  onTheme: { dark: boolean };
+  onSelfTest: Record<string, unknown> & { device: number };
+  onPktgenImport: Record<string, never>;
+}
+
+/** Values that are fixed when the page loads. */
+export interface BridgeValues {
+  readonly appVersion: string;
+  /** The system's regional format; empty when the system names none. */
+  readonly osLocale: string;
+  readonly diagnosticPage: boolean;
+  readonly diagEnabled: boolean;
+}
+
+type Later<Method> = Method extends (...args: infer Args) => infer Answer
+  ? (...args: Args) => Promise<Answer>
+  : never;
+
+/** The page's global `kelvane`. */
+export type Bridge = BridgeValues & {
+  readonly [Name in BridgeMethod]: Later<BridgeMethods[Name]>;
+} & {
+  readonly [Name in keyof BridgePushes]: (listener: (payload: BridgePushes[Name]) => void) => void;
+};
+
+/** The device host's kinds of call that the bridge makes. */
+export type HostCallKind = "dev" | "feat" | "cap" | "diag" | "tun" | "self" | "frames" | "log";
+
+export interface BridgeRoute {
+  /** The arguments' names, under which they travel as one record. */
+  readonly args: readonly string[];
+  /** The only argument travels by itself, not in a record. */
+  readonly bare?: true;
+  /** Who answers: a kind of device-host call, or the application process itself. */
+  readonly by: HostCallKind | "app";
+  /** The host's operation. */
+  readonly op?: string;
+  /** `dev` and `feat`: the answer for a unit that is not listed, given without asking the host. */
+  readonly unlisted?: null | false | 1;
+  /** Arguments that are base64 text here and bytes beyond: one buffer, or the `data` of records. */
+  readonly bytesIn?: { readonly [arg: string]: "bytes" | "records" };
+  /** The same for the answer: all of it, its `data`, that of a list, or that of each entry's rows. */
+  readonly bytesOut?: "bytes" | "data" | "records" | "rows";
+  /** The event that a success adds to the unit's log. */
+  readonly event?: string;
+}
+
+const id = ["id"] as const;
+
+function host(by: HostCallKind, op: string, ...args: string[]): BridgeRoute {
+  return { args: [...id, ...args], by, op };
+}
+
+const cap = (op: string, ...args: string[]) => host("cap", op, ...args);
+const diag = (op: string, ...args: string[]) => host("diag", op, ...args);
+const frames = (op: string, ...args: string[]) => host("frames", op, ...args);
+
+/** A read of a unit: null when the unit is not listed. */
+const read = (op: string, ...args: string[]): BridgeRoute => ({
+  ...host("dev", op, ...args),
+  unlisted: null,
+});
+
+/** A change of a unit: false when the unit is not listed. */
+const change = (op: string, ...args: string[]): BridgeRoute => ({
+  ...host("dev", op, ...args),
+  unlisted: false,
+});
+
+const app = (...args: string[]): BridgeRoute => ({ args, by: "app" });
+
+export const BRIDGE: { readonly [Name in BridgeMethod]: BridgeRoute } = {
+  featuresGet: cap("featuresGet"),
+  featuresGetSaved: cap("savedFeaturesGet"),
+  featuresSet: cap("featuresSet", "features"),
+  featuresSave: cap("featuresSave"),
+  rawFrameSet: cap("rawFrameSet", "on"),
+  rawFrameGet: cap("rawFrameGet"),
+  microburstEnable: { ...host("feat", "microburst", "port", "on"), unlisted: false },
+  featureSet: { args: ["id", "feature", "port", "on"], by: "feat", unlisted: false },
+  microburstSetRate: change("microburstSetRate", "port", "force1g"),
+  microburstGetRate: read("microburstGetRate", "port"),
+
+  typeFilterGet: read("typeFilter"),
+  typeFilterGetSaved: read("savedTypeFilter"),
+  typeFilterSet: change("setTypeFilter", "sel"),
+  typeFilterSave: read("saveTypeFilter"),
+  fieldFilterGet: read("fieldFilter"),
+  fieldFilterGetSaved: read("savedFieldFilter"),
+  fieldFilterSet: change("setFieldFilter", "f"),
+  fieldFilterSave: read("saveFieldFilter"),
+  dpiGet: { ...read("dpi"), bytesOut: "data" },
+  dpiGetSaved: { ...read("savedDpi"), bytesOut: "data" },
+  dpiSet: { ...change("setDpi", "data", "mask", "enabled"), bytesIn: { data: "bytes" } },
+  dpiSave: read("saveDpi"),
+
+  setSpeed: change("setSpeedMode", "port", "oneGig"),
+  restartDevice: change("restart"),
+  injectMarker: change("injectMarker", "seq"),
+  deviceIdentity: cap("identity"),
+  deviceTypeRecordSet: cap("typeRecordSet", "ident"),
+  eraseConfig: cap("eepromEraseConfig"),
+
+  portsLinkStatus: cap("linkStatus"),
+  portsSpeedGet: cap("portsSpeedGet"),
+  portsSpeedSet: cap("portsSpeedSet", "ports"),
+  portsEeeGet: cap("eeeStatus", "port"),
+  portsEeeSet: cap("eeeAdvertise", "port", "tech"),
+  portPower: cap("portPower", "port", "on"),
+  phyGenStart: cap("pktGenStart", "port", "config"),
+  phyGenStartT1L: cap("pktGenStartT1L", "port", "countCode", "lengthBytes"),
+  phyGenStop: cap("pktGenStop", "port"),
+  phyGenStats: cap("pktGenStats"),
+  statsV1: cap("statsV1"),
+  cableDiag: cap("cableDiag"),
+  cableTdr: cap("startCableTest", "port"),
+  cableTest: cap("cableTest", "port"),
+  sfpModule: read("sfpModule", "port"),
+  sfpDom: read("sfpDom", "port"),
+  sfpRead: { ...read("sfpRead", "port", "page", "offset", "length"), bytesOut: "bytes" },
+
+  captureStop: cap("stop"),
+  captureStopLeftover: cap("stopLeftover", "force"),
+  memCapStart: cap("memStart"),
+  memCapStop: cap("memStop"),
+  memCapRead: cap("memRead"),
+  eyeStreamRead: cap("eyeRead"),
+  eyeScanStart: change("eyeScanStart", "scan"),
+  eyeScanAbort: change("eyeScanAbort"),
+  fpgaPeek: read("fpgaPeek", "addr", "len"),
+  fpgaPoke: read("fpgaPoke", "addr", "bytes"),
+  drpAccess: read("drp", "port", "addr", "write", "di"),
+
+  xadcGet: read("xadc"),
+  xadcClear: change("xadcClear"),
+  gpsDetail: diag("gps"),
+  syncGet: diag("syncGet"),
+  syncSet: diag("syncSet", "mode"),
+  tsmonStart: diag("tsStart", "cfg", "bins"),
+  tsmonStop: diag("tsStop", "bins"),
+  tsmonReset: diag("tsReset", "bins"),
+  tsmonGet: diag("tsGet", "bins", "span"),
+  diagEepromRead: cap("eepromRead", "offset", "len"),
+  diagEepromErase: cap("eepromErase"),
+  diagFlashErase: cap("flashErase", "kind"),
+  t1lTestMode: cap("t1lTestMode", "port", "mode"),
+  antennaDelayGet: { ...cap("antennaDelayGet"), bare: true },
+  antennaDelaySet: cap("antennaDelaySet", "ns"),
+  timingSetTime: cap("timingSet", "source", "opts"),
+
+  pktgenLoad: {
+    ...change("pktgenLoad", "port", "frames", "withFrames"),
+    bytesIn: { frames: "records" },
+  },
+  pktgenProfile: change("pktgenProfileSet", "profile"),
+  pktgenStart: {
+    ...change("pktgenStart", "port", "gapWords", "count"),
+    event: "Generator started",
+  },
+  pktgenStop: { ...change("pktgenStop", "port"), event: "Generator stopped" },
+  pktgenRoute: change("pktgenRoute", "mask"),
+  pktgenRouteGet: { ...read("pktgenRouteGet"), unlisted: 1 },
+  pktgenPps: read("pktgenPps"),
+  pktgenPpsSet: change("pktgenPpsSet", "enable", "leadNs"),
+  pktgenStatus: read("pktgenStatus", "port"),
+
+  pktgenFrameSets: frames("sets"),
+  pktgenTemplates: frames("templates"),
+  pktgenTemplatesAll: { ...frames("templatesAll"), bytesOut: "rows" },
+  pktgenTemplate: { ...frames("template", "templateId"), bytesOut: "records" },
+  pktgenWrap: {
+    ...frames("wrap", "kind", "frame"),
+    bytesIn: { frame: "bytes" },
+    bytesOut: "bytes",
+  },
+
+  selfTestStart: host("self", "start", "options"),
+  selfTestStop: host("self", "stop"),
+  tunnelSet: host("tun", "set", "port", "cfg"),
+  tunnelGet: host("tun", "get"),
+  logAll: host("log", "all"),
+  logClear: host("log", "clear"),
+
+  getTheme: app(),
+  setTheme: { ...app("mode"), bare: true },
+
+  wiresharkStatus: app(),
+  wiresharkInstall: app("piece"),
+  wiresharkUninstall: app("piece"),
+  wiresharkUseProfile: app("on"),
+  wiresharkOpenFile: { ...app("request"), bare: true },
+  wiresharkOpenNewest: app("dir", "sinceMs"),
+  wiresharkCaptureFiles: app("dir", "pattern"),
+  wiresharkOpenEvents: { ...app("span"), bare: true },
+  wiresharkLiveFilter: app("filter"),
+  wiresharkOpenLive: app("mac"),
+  wiresharkOpenFrames: app("frames"),
+  wiresharkMerge: app(),
+
+  saveReport: app("doc", "name", "options"),
+  logExport: app("id"),
+  selfTestExport: app("text", "name"),
+  openNotices: app(),
+  defaultDir: app(),
+  pickDirectory: app("current"),
+  openDirectory: app("dir"),
+  captureStart: app("id", "config"),
+
+  fwBundled: app("type", "kind"),
+  fwBundledList: app("type", "kind", "role"),
+  fwPick: app(),
+  fwStart: app("id", "file", "kind"),
+  fwProgress: app("id"),
+  recoveryBoot: app("file"),
+
+  pktgenFrameSet: app("id", "setId"),
+  pktgenOpenCapture: app(),
+  pktgenTakeImport: app(),
+  pktgenSaveConfig: app("config"),
+  pktgenLoadConfig: app(),
+
+  timingSetTimeAll: app("source", "opts"),
+  netInterfaces: app(),
+  netAdapter: app("id"),
+  netAdapterRename: app("id", "name"),
+};

@@ -1,0 +1,130 @@
+/** Records of the units as they cross the window's bridge, under the device library's own names. */
+
+import type { PerPort } from "./reading.ts";
+
+/** A unit's feature block: read whole, changed, written back whole. */
+export interface DeviceFeatures {
+  TransmitCrcErrors: number;
+  KeepCRC32Field: number;
+  DisablePortA: number;
+  DisablePortB: number;
+  Slicing: number;
+  /** 1 inline, 0 SPAN. */
+  InlineMode: number;
+  Loopback: number;
+  EnableTimestamps: number;
+  SyncTimestamps: number;
+  ForcePPSGeneration: number;
+  TimeInitSource: number;
+  WaitForSync: number;
+  PPSOutput: number;
+  PPSCompensation: number;
+  PortATimestampMoment: number;
+  PortBTimestampMoment: number;
+  StatisticsOnly: number;
+  SlicingLength: number;
+  Autoneg1GPortA: number;
+  Autoneg1GPortB: number;
+  HWFirmwareId: number;
+}
+
+/** One port's advertisement: -1 leaves a field as it is, 0 off, 1 on. */
+export interface PortSpeed {
+  Autonegotiation: number;
+  _1000_FullDuplex: number;
+  _100_FullDuplex: number;
+  _100_HalfDuplex: number;
+  _10_FullDuplex: number;
+  _10_HalfDuplex: number;
+  AsymmetricPause: number;
+  SymmetricPause: number;
+  PreferMaster: number;
+  ForceMasterSlave: number;
+  Voltage2V4: number;
+}
+
+/** Which packet types pass the hardware filter, by name. */
+export type TypeSelection = Record<string, boolean>;
+
+export interface FieldFilterRecord {
+  enabled: boolean;
+  dstMac: number[];
+  srcMac: number[];
+  dstIp: number[];
+  srcIp: number[];
+  dstPort: number;
+  srcPort: number;
+  mode: number;
+  vlanId: number;
+  flags: number;
+}
+
+export interface PatternFilterRecord {
+  /** 32 bytes as base64 text. */
+  data: string;
+  /** One bit for each byte that belongs to the pattern. */
+  mask: number;
+  enabled: boolean;
+}
+
+export interface PortStatistics {
+  totalValid: number;
+  totalInvalid: number;
+  crcError: number;
+  bytes: number;
+  lessThan64: number;
+  betwen64And1518: number;
+  moreThan1518: number;
+  collision: number;
+  jabber: number;
+  maximumBytes: number;
+  hardwareDropped: number;
+}
+
+/** The statistics of the copper and single-pair units. */
+export interface StatisticsV1 {
+  linkUp: number;
+  linkDown: number;
+  ports: PerPort<PortStatistics>;
+}
+
+export interface SfpModule {
+  present: boolean;
+  identifier: number;
+  connector: number;
+  vendor: string;
+  partNumber: string;
+  revision: string;
+  serial: string;
+  dateCode: string;
+  wavelength: number;
+  nominalRateMbps: number;
+  diagnostics: boolean;
+  ccBaseOk: boolean;
+  ccExtOk: boolean;
+  /** The bytes read, as base64 text. */
+  raw: string;
+}
+
+export interface SfpDom {
+  tempC: number;
+  vccV: number;
+  biasmA: number;
+  txuW: number;
+  rxuW: number;
+  txdBm: number | null;
+  rxdBm: number | null;
+}
+
+/** One firmware image shipped with the application. */
+export interface FirmwareImage {
+  file: string;
+  kind: "fx3" | "fpga";
+  types: number[];
+  role?: "capture" | "generator";
+  current: boolean;
+  version: string;
+  label?: string;
+  path: string;
+  sealed: boolean;
+}
