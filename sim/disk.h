@@ -1,0 +1,13 @@
+// The capture to disk.
+#pragma once
+
+#include "subject.h"
+
+struct DiskState {
+  uint32_t unused;
+};
+
+KELVANE_SUBJECT(disk)
+
+// Ends what a dead process had running.
+void diskHalt(Unit& unit);
