@@ -1,0 +1,96 @@
+import type { DetectorStatus } from "../../core/shared/microburst.ts";
+import * as capture from "../capture.ts";
+import type { Device } from "./device.ts";
+import { versions } from "./registers.ts";
+
+/** The detector's four load tiers, as fractions of the link rate. */
+export const MB_TIER_FRACTION = [0.9375, 0.5, 0.25, 0.1] as const;
+/** The three peak-hold windows, in detector clocks. */
+export const MB_WINDOW_CLOCKS = [2048, 16384, 131072] as const;
+export const MB_CLOCK_NS = 6.4;
+
+/** From this FPGA version the windows stretch at 1 Gb/s, to hold the same volume at either rate. */
+const FPGA_STRETCHED_WINDOWS = 393;
+/** Finished seconds a unit holds when its event ring does not say. */
+const DEFAULT_DEPTH = 4;
+
+type Settings<Wrapper extends (id: number, settings: never) => unknown> = Parameters<Wrapper>[1];
+
+export function microburst(device: Device, port: number, clearPeaks = true): DetectorStatus | null {
+  const status = capture.microburstStatus(device.id, port, clearPeaks);
+  if (!status) return null;
+  const stretched = status.link1g && (fpgaVersion(device) ?? 0) >= FPGA_STRETCHED_WINDOWS;
+  return withLoad(status, stretched ? 8 : 1);
+}
+
+/** Adds the load of each peak-hold window, in percent of what the link carries in it. */
+export function withLoad(
+  status: NonNullable<ReturnType<typeof capture.microburstStatus>>,
+  windowScale: 1 | 8,
+): DetectorStatus {
+  const bytesPerClock = status.linkBytesPerClock || (status.link1g ? 0.8 : 8);
+  const windowPct = MB_WINDOW_CLOCKS.map((clocks, i) => {
+    const capacity = clocks * windowScale * bytesPerClock;
+    return Math.min(100, (100 * (status.windowPeakBytes[i] ?? 0)) / capacity);
+  });
+  return { ...status, bytesPerClock, windowScale, windowPct, peakPct: windowPct[1] ?? 0 };
+}
+
+/** Read until the unit answers once, then kept: each look costs a transaction. */
+export function fpgaVersion(device: Device): number | null {
+  device.fpgaVersion ??= versions(device)?.fpga ?? null;
+  return device.fpgaVersion;
+}
+
+/** What the port's detector gathered in the last finished second. */
+export function microburstSummary(device: Device, port: number) {
+  return capture.microburstSummary(device.id, port);
+}
+
+/** Who sent the bursts of one finished second; `back` counts seconds before the newest. */
+export function microburstSources(device: Device, port: number, back = 0) {
+  const sources = capture.microburstSources(device.id, port, back);
+  return sources && { ...sources, depth: heldSeconds(device) };
+}
+
+function heldSeconds(device: Device): number {
+  if (device.ringDepth === null) {
+    const ring = microburstRing(device);
+    if (ring) device.ringDepth = ring.depth || DEFAULT_DEPTH;
+  }
+  return device.ringDepth ?? DEFAULT_DEPTH;
+}
+
+export function microburstRing(device: Device) {
+  return capture.microburstRing(device.id);
+}
+
+/** A recorded burst by its number, counted from 1; null once the unit has overwritten it. */
+export function microburstEvent(device: Device, port: number, number: number) {
+  return capture.microburstEvent(device.id, port, number);
+}
+
+export function microburstEnable(device: Device, port: number, on: boolean): boolean {
+  return capture.microburstEnable(device.id, port, on);
+}
+
+/** Measures the port against 1 Gb/s or against its own rate; nothing changes on the wire. */
+export function microburstSetRate(device: Device, port: number, force1g: boolean): boolean {
+  return capture.microburstSetRate(device.id, port, force1g);
+}
+
+export function microburstGetRate(device: Device, port: number) {
+  return capture.microburstGetRate(device.id, port);
+}
+
+/** Arms the unit's own sweep of a receiver's eye; its result arrives in the capture stream. */
+export function eyeScanStart(
+  device: Device,
+  scan: Settings<typeof capture.eyeScanStart> = {},
+): boolean {
+  return capture.eyeScanStart(device.id, scan);
+}
+
+export function eyeScanAbort(device: Device): boolean {
+  return capture.eyeScanAbort(device.id);
+}

@@ -1,0 +1,39 @@
+import type { ControlDevice } from "./driver/control.ts";
+import { type Identity, identify } from "./models.ts";
+
+/** What a unit's generator was last told, as far as this process knows. */
+export interface GeneratorMemory {
+  /** Stamp of the table last loaded; null when the next load has to be pushed whatever it holds. */
+  stamp: string | null;
+  /** A run started here may still be under way. */
+  running: boolean;
+  /** The sent count last seen; null before the first look. */
+  sent: number | null;
+}
+
+/**
+ * One unit as the rest of the program sees it. It stays usable while the library lists its id; a
+ * unit that comes back under another id is a new `Device`.
+ */
+export class Device {
+  readonly ctrl: ControlDevice;
+  /** The library's handle of the unit. 0 is a unit like any other. */
+  readonly id: number;
+  readonly family: number;
+  /** The capability mask as the library answers it; 0 when it cannot be read. */
+  readonly opts: number;
+  readonly info: Identity;
+
+  /** Values that cost a transaction each and stay true for the object's life, once read. */
+  fpgaVersion: number | null = null;
+  ringDepth: number | null = null;
+  readonly generator: GeneratorMemory = { stamp: null, running: false, sent: null };
+
+  constructor(ctrl: ControlDevice, id: number, family: number) {
+    this.ctrl = ctrl;
+    this.id = id;
+    this.family = family;
+    this.opts = Number(ctrl.capabilitiesOf(id));
+    this.info = identify(ctrl, id, family, this.opts);
+  }
+}

@@ -1,0 +1,124 @@
+import type { PerPort } from "../../../core/shared/reading.ts";
+import * as capture from "../../capture.ts";
+
+/** Longest register read the unit answers in one transaction. */
+const MAX_READ = 256;
+
+const BANK_SLOTS = 16;
+const BANK_DROPS_TOTAL = 15;
+/** Port A's five counters start here; port B's follow them. */
+const BANK_PORT_BASE = 5;
+const BANK_PORT_SLOTS = 5;
+
+/**
+ * The one door between the device objects and the device library. A failed read answers null and a
+ * failed write false; nothing throws.
+ */
+export class ControlDevice {
+  /** Library handles by unit id, kept once found. */
+  readonly #apiHandles = new Map<number, number>();
+
+  get supported(): boolean {
+    return capture.available();
+  }
+
+  /** Opens nothing: the library owns the handles of the units and their lifetime. */
+  open(): boolean {
+    return capture.available();
+  }
+
+  close(): void {}
+
+  readonly ids = capture.deviceIds;
+  readonly familyOf = capture.familyOf;
+  readonly deviceTypeOf = capture.deviceType;
+  readonly capabilitiesOf = capture.capabilities;
+  readonly versionsOf = capture.versions;
+  readonly mac = capture.macOf;
+  readonly extraInfo = capture.extraInfo;
+  readonly reset = capture.restartDevice;
+  readonly injectMarker = capture.setMarker;
+
+  readonly fpgaWrite = capture.fpgaWrite;
+  readonly tunnelRead = capture.tunnelRead;
+  readonly tunnelWrite = capture.tunnelWrite;
+
+  readonly featureMaskApi = capture.featureMask;
+  readonly powerMonitorApi = capture.powerMonitor;
+  readonly powerClearApi = capture.powerClear;
+  readonly gtDrpApi = capture.gtDrp;
+  readonly speed10GGet = capture.speedMode10G;
+  readonly speed10GSet = capture.setSpeedMode10G;
+  readonly linkStatusOf = capture.linkStatus;
+
+  readonly typeFilterGet = capture.typeFilterGet;
+  readonly typeFilterSet = capture.typeFilterSet;
+  readonly typeFilterSave = capture.typeFilterSave;
+  readonly savedTypeFilterGet = capture.savedTypeFilterGet;
+  readonly fieldFilterGet = capture.fieldFilterGet;
+  readonly fieldFilterSet = capture.fieldFilterSet;
+  readonly fieldFilterSave = capture.fieldFilterSave;
+  readonly savedFieldFilterGet = capture.savedFieldFilterGet;
+  readonly dpiGet = capture.dpiGet;
+  readonly dpiSet = capture.dpiSet;
+  readonly dpiSave = capture.dpiSave;
+  readonly savedDpiGet = capture.savedDpiGet;
+
+  readonly pktgenStartApi = capture.pktgenStart;
+  readonly pktgenStopApi = capture.pktgenStop;
+  readonly pktgenStatusApi = capture.pktgenStatus;
+
+  // These take the library's handle, as `apiHandle` answers it.
+  readonly pktgenLoadApi = capture.pktgenLoad;
+  readonly pktgenProfileSetApi = capture.pktgenProfileSet;
+  readonly pktgenProfileGetApi = capture.pktgenProfileGet;
+  readonly pktgenRouteApi = capture.pktgenRoute;
+  readonly pktgenRouteGetApi = capture.pktgenRouteGet;
+  readonly pktgenPpsApi = capture.pktgenPps;
+  readonly pktgenPpsSetApi = capture.pktgenPpsSet;
+
+  /** The library's handle of a unit it lists: the id itself. Null for a unit it does not list. */
+  apiHandle(id: number): number | null {
+    const known = this.#apiHandles.get(id);
+    if (known !== undefined) return known;
+    if (!capture.deviceIds().includes(id)) return null;
+    this.#apiHandles.set(id, id);
+    return id;
+  }
+
+  fpgaRead(id: number, addr: number, len: number): Uint8Array | null {
+    return len >= 1 && len <= MAX_READ ? capture.fpgaRead(id, addr, len) : null;
+  }
+
+  /** The hardware counters in the layout of the 10 Gb/s family, whatever model the unit speaks. */
+  counters(id: number): number[] | null {
+    const bank = capture.statistics(id);
+    if (bank) return bank.counters;
+    const perPort = capture.statisticsV1(id);
+    return perPort ? bankOf(perPort.ports) : null;
+  }
+
+  /** Frames the driver dropped; 0 where it cannot say. */
+  dropped(id: number): number {
+    return capture.statistics(id)?.dropped ?? 0;
+  }
+}
+
+type PortStatistics = NonNullable<ReturnType<typeof capture.statisticsV1>>["ports"][number];
+
+function bankOf(ports: PerPort<PortStatistics>): number[] {
+  const bank = new Array<number>(BANK_SLOTS).fill(0);
+  ports.forEach((port, p) => {
+    const counters = [
+      port.totalValid,
+      port.crcError,
+      port.bytes,
+      port.lessThan64,
+      port.moreThan1518,
+    ];
+    bank.splice(BANK_PORT_BASE + BANK_PORT_SLOTS * p, counters.length, ...counters);
+    bank[p] = port.hardwareDropped;
+  });
+  bank[BANK_DROPS_TOTAL] = ports[0].hardwareDropped + ports[1].hardwareDropped;
+  return bank;
+}

@@ -1,0 +1,231 @@
+import type { Device } from "./device.ts";
+
+/**
+ * The bit each packet type holds in the unit's type-filter mask; a set bit lets the type through.
+ * `valid` is every frame with a good FCS: clearing it leaves the broken frames alone.
+ */
+export const TYPE_BITS = {
+  valid: 0,
+  ipv4: 1,
+  ipv6: 2,
+  arp: 3,
+  broadcast: 4,
+  multicast: 5,
+  unicast: 6,
+  tcp: 7,
+  udp: 8,
+  icmp: 9,
+  igmp: 10,
+  https: 11,
+  http: 12,
+  ftp: 13,
+  dns: 14,
+  dhcp: 17,
+  ssh: 18,
+  sip: 19,
+  smb: 20,
+  fin: 21,
+  syn: 22,
+  rst: 23,
+  psh: 24,
+  ack: 25,
+  zerowin: 29,
+  quic: 30,
+  vlan: 31,
+  ntp: 32,
+  snmp: 33,
+  mdns: 34,
+  dhcpv6: 35,
+  rdp: 36,
+  syslog: 37,
+  vxlan: 38,
+  ldap: 39,
+  kerberos: 40,
+  tftp: 41,
+  telnet: 42,
+  ptp: 43,
+  netflow: 44,
+  ike: 45,
+  l2other: 61,
+  l4other: 63,
+} as const;
+
+export type PacketType = keyof typeof TYPE_BITS;
+
+/** Which packet types pass. */
+export type TypeSelection = Record<PacketType, boolean>;
+
+const PACKET_TYPES = Object.keys(TYPE_BITS) as PacketType[];
+const ALL_TYPES = 0xffff_ffff_ffff_ffffn;
+
+/** Which fields a field filter compares, and how it reads the addresses. */
+export const FIELD_FLAGS = {
+  IPV6: 0x01,
+  DST_MAC: 0x02,
+  SRC_MAC: 0x04,
+  DST_IP: 0x08,
+  SRC_IP: 0x10,
+  DST_PORT: 0x20,
+  SRC_PORT: 0x40,
+  VLAN_ID: 0x80,
+} as const;
+
+export interface FieldFilterRecord {
+  /** Travels beside the packed record. */
+  enabled: boolean;
+  flags: number;
+  /** Pairs of which either side may match: 0x01 the MACs, 0x02 the IPs, 0x04 the ports. */
+  mode: number;
+  /** Addresses lie least significant byte first; an IPv4 address fills the first four. */
+  dstMac: number[];
+  srcMac: number[];
+  dstIp: number[];
+  srcIp: number[];
+  dstPort: number;
+  srcPort: number;
+  vlanId: number;
+}
+
+export type FieldSettings = Omit<FieldFilterRecord, "enabled">;
+
+/** Where the packed record holds what; numbers are little-endian. */
+const FIELD = {
+  DST_MAC: 0,
+  SRC_MAC: 6,
+  DST_IP: 12,
+  SRC_IP: 28,
+  DST_PORT: 44,
+  SRC_PORT: 46,
+  COMPARE: 48,
+  MODE: 54,
+  VLAN_ID: 56,
+  VLAN_MASK: 58,
+  FLAGS: 60,
+  LENGTH: 64,
+} as const;
+
+const MAC_LENGTH = 6;
+const IPV4_LENGTH = 4;
+const IPV6_LENGTH = 16;
+const PORT_LENGTH = 2;
+/** One bit for each of the two bytes, as in the compare mask. */
+const VLAN_BYTES = 0x0003;
+
+export function selectionOf(mask: bigint): TypeSelection {
+  const passes = (type: PacketType) => ((mask >> BigInt(TYPE_BITS[type])) & 1n) === 1n;
+  return Object.fromEntries(PACKET_TYPES.map((type) => [type, passes(type)])) as TypeSelection;
+}
+
+/** Bits without a name stay set. */
+export function maskOf(selection: Partial<TypeSelection>): bigint {
+  return PACKET_TYPES.filter((type) => !selection[type]).reduce(
+    (mask, type) => mask & ~(1n << BigInt(TYPE_BITS[type])),
+    ALL_TYPES,
+  );
+}
+
+export function typeFilter(device: Device): TypeSelection | null {
+  const mask = device.ctrl.typeFilterGet(device.id);
+  return mask === null ? null : selectionOf(mask);
+}
+
+export function setTypeFilter(device: Device, selection: Partial<TypeSelection>): boolean {
+  return device.ctrl.typeFilterSet(device.id, maskOf(selection));
+}
+
+export function saveTypeFilter(device: Device): boolean {
+  return device.ctrl.typeFilterSave(device.id);
+}
+
+/** The filter the unit applies at its next boot; null when its firmware cannot say. */
+export function savedTypeFilter(device: Device): TypeSelection | null {
+  const mask = device.ctrl.savedTypeFilterGet(device.id);
+  return mask === null ? null : selectionOf(mask);
+}
+
+export function packFieldRec(settings: FieldSettings): Uint8Array {
+  const rec = Buffer.alloc(FIELD.LENGTH);
+  const { flags } = settings;
+  const ipLength = flags & FIELD_FLAGS.IPV6 ? IPV6_LENGTH : IPV4_LENGTH;
+
+  const compare = (flag: number, field: number, length: number) => {
+    if (!(flags & flag)) return;
+    for (let bit = field; bit < field + length; bit++) {
+      const at = FIELD.COMPARE + (bit >> 3);
+      rec.writeUInt8(rec.readUInt8(at) | (1 << (bit & 7)), at);
+    }
+  };
+  const address = (bytes: number[] | undefined, field: number, length: number) =>
+    rec.set((bytes ?? []).slice(0, length), field);
+
+  address(settings.dstMac, FIELD.DST_MAC, MAC_LENGTH);
+  address(settings.srcMac, FIELD.SRC_MAC, MAC_LENGTH);
+  address(settings.dstIp, FIELD.DST_IP, IPV6_LENGTH);
+  address(settings.srcIp, FIELD.SRC_IP, IPV6_LENGTH);
+  rec.writeUInt16LE(settings.dstPort & 0xffff, FIELD.DST_PORT);
+  rec.writeUInt16LE(settings.srcPort & 0xffff, FIELD.SRC_PORT);
+
+  compare(FIELD_FLAGS.DST_MAC, FIELD.DST_MAC, MAC_LENGTH);
+  compare(FIELD_FLAGS.SRC_MAC, FIELD.SRC_MAC, MAC_LENGTH);
+  compare(FIELD_FLAGS.DST_IP, FIELD.DST_IP, ipLength);
+  compare(FIELD_FLAGS.SRC_IP, FIELD.SRC_IP, ipLength);
+  compare(FIELD_FLAGS.DST_PORT, FIELD.DST_PORT, PORT_LENGTH);
+  compare(FIELD_FLAGS.SRC_PORT, FIELD.SRC_PORT, PORT_LENGTH);
+
+  rec.writeUInt16LE(settings.mode & 0xffff, FIELD.MODE);
+  rec.writeUInt16LE(settings.vlanId & 0xffff, FIELD.VLAN_ID);
+  rec.writeUInt16LE(flags & FIELD_FLAGS.VLAN_ID ? VLAN_BYTES : 0, FIELD.VLAN_MASK);
+  rec.writeUInt32LE(flags >>> 0, FIELD.FLAGS);
+  return rec;
+}
+
+export function unpackFieldRec(packed: Uint8Array): FieldSettings {
+  const rec = Buffer.from(packed);
+  const address = (field: number, length: number) => [...rec.subarray(field, field + length)];
+  return {
+    dstMac: address(FIELD.DST_MAC, MAC_LENGTH),
+    srcMac: address(FIELD.SRC_MAC, MAC_LENGTH),
+    dstIp: address(FIELD.DST_IP, IPV6_LENGTH),
+    srcIp: address(FIELD.SRC_IP, IPV6_LENGTH),
+    dstPort: rec.readUInt16LE(FIELD.DST_PORT),
+    srcPort: rec.readUInt16LE(FIELD.SRC_PORT),
+    mode: rec.readUInt16LE(FIELD.MODE),
+    vlanId: rec.readUInt16LE(FIELD.VLAN_ID),
+    flags: rec.readUInt32LE(FIELD.FLAGS),
+  };
+}
+
+export function fieldFilter(device: Device): FieldFilterRecord | null {
+  const filter = device.ctrl.fieldFilterGet(device.id);
+  return filter && { enabled: filter.enabled, ...unpackFieldRec(filter.rec) };
+}
+
+export function setFieldFilter(device: Device, settings: FieldFilterRecord): boolean {
+  return device.ctrl.fieldFilterSet(device.id, packFieldRec(settings), settings.enabled);
+}
+
+export function saveFieldFilter(device: Device): boolean {
+  return device.ctrl.fieldFilterSave(device.id);
+}
+
+export function savedFieldFilter(device: Device): FieldFilterRecord | null {
+  const filter = device.ctrl.savedFieldFilterGet(device.id);
+  return filter && { enabled: filter.enabled, ...unpackFieldRec(filter.rec) };
+}
+
+/** The byte-pattern filter: bit i of its mask compares byte i of its pattern. */
+export function dpi(device: Device) {
+  return device.ctrl.dpiGet(device.id);
+}
+
+export function setDpi(device: Device, data: Uint8Array, mask: number, enabled: boolean): boolean {
+  return device.ctrl.dpiSet(device.id, data, mask, enabled);
+}
+
+export function saveDpi(device: Device): boolean {
+  return device.ctrl.dpiSave(device.id);
+}
+
+export function savedDpi(device: Device) {
+  return device.ctrl.savedDpiGet(device.id);
+}

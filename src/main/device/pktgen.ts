@@ -1,0 +1,228 @@
+import { createHash } from "node:crypto";
+import type * as capture from "../capture.ts";
+import { fpgaVersion } from "./detector.ts";
+import type { Device } from "./device.ts";
+import { encodeTable, MAX_FRAMES } from "./generatortable.ts";
+import { featureMask, fpgaPoke } from "./registers.ts";
+
+/** One frame of the generator's table. A missing number counts as 0, a missing flag as false. */
+export interface GeneratorDescriptor {
+  /** The frame without its FCS; a raw frame carries its preamble bytes and its FCS itself. */
+  data: Uint8Array;
+  /** The idle after the frame, in 8-byte words. */
+  gapWords?: number;
+  /** Above `gapWords`: each gap is drawn at random up to this. */
+  gapMaxWords?: number;
+  /** The output port, obeyed when the route leaves it to the frames. */
+  port?: number;
+  /** Not 0 for a raw frame: the number of its preamble bytes. */
+  rawPreamble?: number;
+  badFcs?: boolean;
+  /** How the address and port fields change between sendings: 0 not, 1 up, 2 down, 3 at random. */
+  srcMode?: number;
+  dstMode?: number;
+  sportMode?: number;
+  dportMode?: number;
+  srcOffset?: number;
+  dstOffset?: number;
+  sportOffset?: number;
+  dportOffset?: number;
+  /** Checksums the unit recomputes: the first when an address changes, the second with any field. */
+  ck1Offset?: number;
+  ck2Offset?: number;
+}
+
+export type GeneratorProfile = Parameters<typeof capture.pktgenProfileSet>[1];
+
+const GENERATOR_FUNCTION = 0x04;
+/** Before this FPGA version no function had an enable of its own. */
+const FPGA_FUNCTION_ENABLES = 380;
+
+const CONTROL = 0x8000;
+const PAGE_REGISTER = 0x8080;
+const WINDOW = 0x8800;
+const WINDOW_SIZE = 2048;
+const MAX_WRITE = 256;
+
+const FRAMES_PAGE = 0;
+const DESCRIPTORS_PAGE = 16;
+const MODIFIERS_PAGE = 17;
+const GAP_MAXIMA_PAGE = 22;
+
+/**
+ * Loads the table, or without `withFrames` its parameters alone. A load holds the bus that every
+ * reading of the unit shares for seconds, so the table the unit already has is not pushed again.
+ */
+export function pktgenLoad(
+  device: Device,
+  port: number,
+  frames: readonly GeneratorDescriptor[],
+  withFrames = true,
+): boolean {
+  const memory = device.generator;
+  const stamp = stampOf(frames, withFrames);
+  if (stamp !== null && stamp === memory.stamp) return true;
+  const handle = device.ctrl.apiHandle(device.id);
+  const loaded =
+    handle === null
+      ? pktgenLoadLocal(device, port, frames, withFrames)
+      : device.ctrl.pktgenLoadApi(handle, frames, withFrames);
+  memory.stamp = loaded ? stamp : null;
+  if (loaded) keepSent(device);
+  return loaded;
+}
+
+function stampOf(frames: readonly GeneratorDescriptor[], withFrames: boolean): string | null {
+  if (!Array.isArray(frames) || frames.length === 0) return null;
+  const hash = createHash("sha1").update(withFrames ? "1" : "0");
+  for (const frame of frames as readonly GeneratorDescriptor[]) {
+    if (!frame.data) return null;
+    const parameters = [
+      frame.gapWords ?? 0,
+      frame.gapMaxWords ?? 0,
+      frame.port ?? 0,
+      frame.srcMode ?? 0,
+      frame.dstMode ?? 0,
+      frame.srcOffset ?? 0,
+      frame.dstOffset ?? 0,
+      frame.ck1Offset ?? 0,
+      frame.ck2Offset ?? 0,
+      Boolean(frame.badFcs),
+      Boolean(frame.rawPreamble),
+      frame.sportMode ?? 0,
+      frame.dportMode ?? 0,
+      frame.sportOffset ?? 0,
+      frame.dportOffset ?? 0,
+    ];
+    hash.update(frame.data).update(JSON.stringify(parameters));
+  }
+  return hash.digest("hex");
+}
+
+/** Writes the table through the unit's registers, for a unit the library gives no handle for. */
+export function pktgenLoadLocal(
+  device: Device,
+  _port: number,
+  frames: readonly GeneratorDescriptor[],
+  withFrames = true,
+): boolean {
+  if (frames.length === 0 || frames.length > MAX_FRAMES) return false;
+  // The engine must not run while its memory changes.
+  fpgaPoke(device, CONTROL, [0]);
+  const table = encodeTable(frames);
+  return (
+    table !== null &&
+    (!withFrames || pktgenWindow(device, FRAMES_PAGE, table.frames)) &&
+    // A descriptor marked random must find its maximum in place.
+    (table.gapMaxima === null || pktgenWindow(device, GAP_MAXIMA_PAGE, table.gapMaxima)) &&
+    pktgenWindow(device, DESCRIPTORS_PAGE, table.descriptors) &&
+    pktgenWindow(device, MODIFIERS_PAGE, table.modifiers)
+  );
+}
+
+/** Writes into the generator's memory through its paged window. */
+export function pktgenWindow(device: Device, basePage: number, data: Uint8Array): boolean {
+  for (let at = 0; at < data.length; ) {
+    const place = at % WINDOW_SIZE;
+    if (place === 0 && !fpgaPoke(device, PAGE_REGISTER, [basePage + at / WINDOW_SIZE])) {
+      return false;
+    }
+    const end = at + Math.min(MAX_WRITE, WINDOW_SIZE - place);
+    if (!fpgaPoke(device, WINDOW + place, data.subarray(at, end))) return false;
+    at = end;
+  }
+  return true;
+}
+
+/** Bit 0 sends to port A, bit 1 to port B; 4 leaves the port to each frame. */
+export function pktgenRoute(device: Device, mask: number): boolean {
+  const handle = device.ctrl.apiHandle(device.id);
+  return handle !== null && device.ctrl.pktgenRouteApi(handle, mask & 7);
+}
+
+export function pktgenRouteGet(device: Device): number | null {
+  const handle = device.ctrl.apiHandle(device.id);
+  return handle === null ? null : device.ctrl.pktgenRouteGetApi(handle);
+}
+
+/** The runs that start on the second: whether they do, and how well they keep to it. */
+export function pktgenPps(device: Device) {
+  const handle = device.ctrl.apiHandle(device.id);
+  return handle === null ? null : device.ctrl.pktgenPpsApi(handle);
+}
+
+export function pktgenPpsSet(device: Device, enable: boolean, leadNs: number): boolean {
+  const handle = device.ctrl.apiHandle(device.id);
+  return handle !== null && device.ctrl.pktgenPpsSetApi(handle, enable, leadNs);
+}
+
+/** The load shape that the unit walks by itself. */
+export function pktgenProfileSet(device: Device, profile: GeneratorProfile): boolean {
+  const handle = device.ctrl.apiHandle(device.id);
+  return handle !== null && device.ctrl.pktgenProfileSetApi(handle, profile);
+}
+
+export function pktgenProfileGet(device: Device) {
+  const handle = device.ctrl.apiHandle(device.id);
+  return handle === null ? null : device.ctrl.pktgenProfileGetApi(handle);
+}
+
+/**
+ * Starts the engine. One whose function bit is down reports a start and sends nothing, so where the
+ * bit would not go up the answer is what the engine then does.
+ */
+export function pktgenStart(
+  device: Device,
+  _port: number,
+  gapWords: number,
+  frameCount: number,
+): boolean {
+  const enabled = enableGenerator(device);
+  device.generator.running = true;
+  device.generator.sent = null;
+  if (!device.ctrl.pktgenStartApi(device.id, gapWords, frameCount)) return false;
+  if (enabled) return true;
+  const status = device.ctrl.pktgenStatusApi(device.id);
+  return status !== null && (status.running || (frameCount > 0 && status.sent >= frameCount));
+}
+
+function enableGenerator(device: Device): boolean {
+  const enable = () => featureMask(device, GENERATOR_FUNCTION);
+  if (enable()) return true;
+  const version = fpgaVersion(device);
+  return version !== null && version < FPGA_FUNCTION_ENABLES ? true : enable();
+}
+
+/** Stops the engine and puts it back into reset. */
+export function pktgenStop(device: Device, port: number): boolean {
+  const stopped = device.ctrl.pktgenStopApi(device.id);
+  // The look finds out whether the run was ours, and keeps its count before the reset clears it.
+  pktgenStatus(device, port);
+  if (stopped) device.generator.running = false;
+  featureMask(device, 0, GENERATOR_FUNCTION);
+  return stopped;
+}
+
+export function pktgenStatus(device: Device, _port: number) {
+  const status = device.ctrl.pktgenStatusApi(device.id);
+  if (status) noteRun(device, status);
+  return status;
+}
+
+/**
+ * A run that was not started here means that another process loaded a table of its own. Our own run
+ * is over when it stands still between two looks: runs aligned on the second pause between seconds.
+ */
+function noteRun(device: Device, { running, sent }: { running: boolean; sent: number }): void {
+  const memory = device.generator;
+  if (memory.running) {
+    memory.running = running || sent !== memory.sent;
+  } else if (running || (sent !== 0 && memory.sent !== null && sent !== memory.sent)) {
+    memory.stamp = null;
+  }
+  memory.sent = sent;
+}
+
+function keepSent(device: Device): void {
+  device.generator.sent = device.ctrl.pktgenStatusApi(device.id)?.sent ?? null;
+}

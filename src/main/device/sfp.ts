@@ -1,0 +1,136 @@
+import * as capture from "../capture.ts";
+import type { Device } from "./device.ts";
+
+/** The pages of a module's EEPROM: A0h says what it is, A2h how it fares. */
+const PAGE_IDENTITY = 0;
+const PAGE_DIAGNOSTICS = 1;
+
+const IDENTITY_LENGTH = 128;
+const IDENTITY_NEEDED = 96;
+const DOM_OFFSET = 96;
+const DOM_LENGTH = 10;
+
+export interface SfpModule {
+  present: boolean;
+  identifier: number;
+  connector: number;
+  vendor: string;
+  partNumber: string;
+  revision: string;
+  serial: string;
+  dateCode: string;
+  /** nm */
+  wavelength: number;
+  nominalRateMbps: number;
+  /** The module has live diagnostics. */
+  diagnostics: boolean;
+  ccBaseOk: boolean;
+  ccExtOk: boolean;
+  /** Base64 of the bytes as read. */
+  raw: string;
+}
+
+export interface SfpDiagnostics {
+  tempC: number;
+  vccV: number;
+  biasmA: number;
+  txuW: number;
+  /** Null without any power. */
+  txdBm: number | null;
+  rxuW: number;
+  rxdBm: number | null;
+}
+
+export function sfpRead(
+  device: Device,
+  port: number,
+  page: number,
+  offset: number,
+  len: number,
+): Uint8Array | null {
+  return capture.sfpEepromRead(device.id, port, page, offset, len);
+}
+
+export function sfpWrite(
+  device: Device,
+  port: number,
+  page: number,
+  offset: number,
+  data: Uint8Array,
+): boolean {
+  return capture.sfpEepromWrite(device.id, port, page, offset, data);
+}
+
+export function sfpModule(device: Device, port: number): SfpModule | null {
+  const page = sfpRead(device, port, PAGE_IDENTITY, 0, IDENTITY_LENGTH);
+  return page && decodeModule(page);
+}
+
+export function sfpDom(device: Device, port: number): SfpDiagnostics | null {
+  const fields = sfpRead(device, port, PAGE_DIAGNOSTICS, DOM_OFFSET, DOM_LENGTH);
+  return fields && decodeDiagnostics(fields);
+}
+
+/** Decodes page A0h as SFF-8472 lays it out. */
+export function decodeModule(page: Uint8Array): SfpModule | null {
+  if (page.length < IDENTITY_NEEDED) return null;
+  const bytes = Buffer.from(page);
+  const checked = (from: number, to: number) =>
+    bytes[to] === (bytes.subarray(from, to).reduce((sum, byte) => sum + byte, 0) & 0xff);
+  return {
+    present: !isEmptyCage(page),
+    identifier: bytes.readUInt8(0),
+    connector: bytes.readUInt8(2),
+    vendor: text(bytes, 20, 36),
+    partNumber: text(bytes, 40, 56),
+    revision: text(bytes, 56, 60),
+    serial: text(bytes, 68, 84),
+    dateCode: text(bytes, 84, 92),
+    wavelength: bytes.readUInt16BE(60),
+    nominalRateMbps: bytes.readUInt8(12) * 100,
+    diagnostics: (bytes.readUInt8(92) & 0x40) !== 0,
+    ccBaseOk: checked(0, 63),
+    ccExtOk: checked(64, 95),
+    raw: bytes.toString("base64"),
+  };
+}
+
+/** Decodes the ten bytes of live values in page A2h; null for an empty cage. */
+export function decodeDiagnostics(fields: Uint8Array): SfpDiagnostics | null {
+  // An empty cage would otherwise decode to a plausible power.
+  if (fields.length < DOM_LENGTH || isEmptyCage(fields)) return null;
+  const bytes = Buffer.from(fields);
+  const txuW = bytes.readUInt16BE(6) * 0.1;
+  const rxuW = bytes.readUInt16BE(8) * 0.1;
+  return {
+    tempC: round(bytes.readInt16BE(0) / 256, 1),
+    vccV: round(bytes.readUInt16BE(2) * 0.0001, 3),
+    biasmA: round(bytes.readUInt16BE(4) * 0.002, 2),
+    txuW: round(txuW, 1),
+    txdBm: decibels(txuW),
+    rxuW: round(rxuW, 1),
+    rxdBm: decibels(rxuW),
+  };
+}
+
+/** An empty cage reads 0x00 or 0xFF; 0xEE fills a read that nothing answered. */
+function isEmptyCage(bytes: Uint8Array): boolean {
+  return bytes.every((byte) => byte === 0x00 || byte === 0xff || byte === 0xee);
+}
+
+function text(bytes: Buffer, from: number, to: number): string {
+  return bytes
+    .toString("latin1", from, to)
+    .replace(/[^ -~]/g, ".")
+    .replace(/^ +| +$/g, "");
+}
+
+function decibels(microwatts: number): number | null {
+  return microwatts === 0 ? null : round(10 * Math.log10(microwatts / 1000), 2);
+}
+
+function round(value: number, decimals: number): number {
+  const scale = 10 ** decimals;
+  // Adding 0 turns a negative zero into a plain one.
+  return Math.round(value * scale) / scale + 0;
+}
