@@ -4,11 +4,11 @@ import type { GpsState } from "../../core/gpsnmea.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { DetectorChoice } from "../../core/shared/microburst.ts";
 import type {
-	CableTestReading,
-	CopperLink,
-	Event,
-	LinkReading,
-	PerPort,
+  CableTestReading,
+  CopperLink,
+  Event,
+  LinkReading,
+  PerPort,
 } from "../../core/shared/reading.ts";
 import type { Device } from "../device/index.ts";
 import type { StreamLink } from "../streamlink.ts";
@@ -19,129 +19,132 @@ import type { StreamMark } from "./gates.ts";
  * belongs to the module named above it, which adds them when it first needs them.
  */
 export interface UnitEntry {
-	readonly device: Device;
-	readonly info: DeviceInfo;
+  readonly device: Device;
+  readonly info: DeviceInfo;
 
-	// scan
-	/** Scans in a row that did not list the unit. */
-	missed: number;
-	/** A restart was asked for: the unit leaves the bus and returns, under the same id or another. */
-	restarting?: boolean;
+  // scan
+  /** Scans in a row that did not list the unit. */
+  missed: number;
+  /** A restart was asked for: the unit leaves the bus and returns, under the same id or another. */
+  restarting?: boolean;
 
-	// memcapture, and the background lookup of the sample pass
-	/** The capture handle; 0 is one. */
-	ddHandle?: number | null;
-	ddPending?: boolean;
-	memRefused?: string | null;
-	memPreemptible?: boolean;
-	ringFlushes?: number;
+  // memcapture, and the background lookup of the sample pass
+  /** The capture handle; 0 is one. */
+  ddHandle?: number | null;
+  ddPending?: boolean;
+  memRefused?: string | null;
+  memPreemptible?: boolean;
+  ringFlushes?: number;
 
-	// events
-	log?: Event[];
-	logFresh?: Event[];
+  // events
+  log?: Event[];
+  logFresh?: Event[];
 
-	// features
-	features?: DetectorChoice;
+  // features
+  features?: DetectorChoice;
 
-	// capops
-	updating?: boolean;
-	updatingSince?: number;
-	/** The window last asked for the update's progress, ms. */
-	updateAskedAt?: number;
-	/** How the update ended, while nobody has been told. */
-	updateEnded?: { ret: number; progress: number };
-	captureMbOn?: boolean;
-	/** Where and when this process last set the unit's clock. */
-	timeSetSource?: number;
-	timeSetAt?: number;
+  // capops
+  updating?: boolean;
+  updatingSince?: number;
+  /** The window last asked for the update's progress, ms. */
+  updateAskedAt?: number;
+  /** How the update ended, while nobody has been told. */
+  updateEnded?: { ret: number; progress: number };
+  captureMbOn?: boolean;
+  /** Where and when this process last set the unit's clock. */
+  timeSetSource?: number;
+  timeSetAt?: number;
 
-	// capturetexts
-	statsBase?: PortCounts;
+  // capturetexts
+  statsBase?: PortCounts;
 
-	// diag
-	gps?: { state: GpsState; raw: string[]; flushed: boolean };
+  // diag
+  gps?: { state: GpsState; raw: string[]; flushed: boolean };
 
-	// gates: the detector's measuring rate per port, true at 1 Gb/s, undefined when not known
-	mbRate?: PerPort<boolean | undefined>;
-	mbRateAt?: PerPort<number>;
+  // gates: the detector's measuring rate per port, true at 1 Gb/s, undefined when not known
+  mbRate?: PerPort<boolean | undefined>;
+  mbRateAt?: PerPort<number>;
 
-	// sample
-	backoffUntil?: number;
-	lastLinks?: LinkReading;
-	lastRj45?: PerPort<CopperLink>;
-	linkDoubt?: { a: boolean; b: boolean };
-	linkClock?: PerPort<LinkClock>;
-	pktgenTick?: number;
-	pktgenLast?: { running: boolean; sent: number } | null;
-	dueAt?: Record<string, number>;
-	lastSpeedMode?: PerPort<boolean>;
-	/** Per port true at 1 Gb/s, false at 10 Gb/s, null when not known. */
-	lastSpeed?: PerPort<boolean | null>;
-	modTick?: number;
-	lastMod?: PerPort<boolean>;
-	seen?: PerPort<number>;
-	lastCapturing?: boolean;
-	lastOther?: boolean;
+  // sample
+  backoffUntil?: number;
+  lastLinks?: LinkReading;
+  lastRj45?: PerPort<CopperLink>;
+  linkDoubt?: { a: boolean; b: boolean };
+  linkClock?: PerPort<LinkClock>;
+  pktgenTick?: number;
+  pktgenLast?: { running: boolean; sent: number } | null;
+  dueAt?: Record<string, number>;
+  lastSpeedMode?: PerPort<boolean>;
+  /** Per port true at 1 Gb/s, false at 10 Gb/s, null when not known. */
+  lastSpeed?: PerPort<boolean | null>;
+  modTick?: number;
+  lastMod?: PerPort<boolean>;
+  seen?: PerPort<number>;
+  lastCapturing?: boolean;
+  lastOther?: boolean;
 
-	// cabletest
-	cable?: CableState;
+  // cabletest
+  cable?: CableState;
 
-	// traces
-	railBase?: number;
-	railLow?: boolean;
-	railSaid?: number;
-	linkTraced?: LinkTrace;
+  // traces
+  railBase?: number;
+  railLow?: boolean;
+  railSaid?: number;
+  linkTraced?: LinkTrace;
 
-	// streamlink
-	streamReader?: StreamLink;
-	streamBytes?: number;
-	streamLink?: ReturnType<StreamLink["link"]>;
-	streamOn?: boolean;
-	streamUnsupportedUntil?: number;
-	sectionsWarned?: boolean;
-	eyeParts?: Buffer[];
-	eyeLen?: number;
-	eyeGap?: boolean;
-	/** Per port the last summary, sender table and burst taken. */
-	sumSeq?: PerPort<StreamMark | null>;
-	srcSeq?: PerPort<StreamMark | null>;
-	burstSeq?: PerPort<StreamMark | null>;
-	wireAcc?: PerPort<number>;
-	wireStamp?: number;
-	eventNo?: PerPort<number>;
+  // streamlink
+  streamReader?: StreamLink;
+  streamBytes?: number;
+  streamLink?: ReturnType<StreamLink["link"]>;
+  streamOn?: boolean;
+  streamUnsupportedUntil?: number;
+  sectionsWarned?: boolean;
+  eyeParts?: Buffer[];
+  eyeLen?: number;
+  eyeGap?: boolean;
+  /** Per port the last summary, sender table and burst taken. */
+  sumSeq?: PerPort<StreamMark | null>;
+  srcSeq?: PerPort<StreamMark | null>;
+  burstSeq?: PerPort<StreamMark | null>;
+  wireAcc?: PerPort<number>;
+  wireStamp?: number;
+  eventNo?: PerPort<number>;
 }
 
 export interface LinkClock {
-	/** ms since the epoch, 0 while the port is down */
-	upSince: number;
-	/** ms since the epoch, 0 when the port has not gone down since it was last up */
-	downAt: number;
-	lastDownMs: number;
+  /** ms since the epoch, 0 while the port is down */
+  upSince: number;
+  /** ms since the epoch, 0 when the port has not gone down since it was last up */
+  downAt: number;
+  lastDownMs: number;
 }
 
 /** Frames per port since a capture's first second; null where the unit cannot tell the ports apart. */
 export interface PortCounts {
-	received: PerPort<number>;
-	accepted: PerPort<number>;
-	dropped: PerPort<number | null>;
+  received: PerPort<number>;
+  accepted: PerPort<number>;
+  dropped: PerPort<number | null>;
 }
 
 export interface CableState {
-	/** Checks in a row that found the port at 1 Gb/s. */
-	stable: PerPort<number>;
-	/** The port may be tested: it was seen off 1 Gb/s since its last test. */
-	armed: PerPort<boolean>;
-	lastRun: PerPort<number>;
-	/** A test is being considered: its costly checks wait for their answers. */
-	checking: boolean;
-	running: boolean;
-	result: PerPort<CableTestReading | null>;
+  /** Checks in a row that found the port at 1 Gb/s. */
+  stable: PerPort<number>;
+  /** The port may be tested: it was seen off 1 Gb/s since its last test. */
+  armed: PerPort<boolean>;
+  lastRun: PerPort<number>;
+  /** A test is being considered: its costly checks wait for their answers. */
+  checking: boolean;
+  running: boolean;
+  result: PerPort<CableTestReading | null>;
 }
 
 /** A unit's links as the trace last wrote them, with the FPGA's own registers. */
 export interface LinkTrace {
-	a: boolean;
-	b: boolean;
-	reg: number | null;
-	speed: number | null;
+  a: boolean;
+  b: boolean;
+  reg: number | null;
+  speed: number | null;
 }
+
+/** The known units by id, in the order they were found. */
+export const units = new Map<number, UnitEntry>();

@@ -1,0 +1,90 @@
+import { createSocket, type Socket } from "node:dgram";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import { sntpQuery, timingTimeFor } from "./clock.ts";
+
+/** 2026-12-30 12:00:00 UTC since 1900. */
+const NOON = 1798632000 + 2208988800;
+
+function answer(seconds: number, fraction: number, { mode = 4, length = 48 } = {}): Buffer {
+  const datagram = Buffer.alloc(48);
+  datagram[0] = 0x20 | mode;
+  datagram.writeUInt32BE(seconds, 40);
+  datagram.writeUInt32BE(fraction, 44);
+  return datagram.subarray(0, length);
+}
+
+test("the host's clock goes out as the system's, the GPS without a time", async () => {
+  const before = Date.now();
+  const time = await timingTimeFor("system");
+  expect(time.source).toBe(0);
+  expect(time.sec * 1000 + time.nsec / 1e6).toBeGreaterThanOrEqual(before);
+  expect(time.nsec % 1_000_000).toBe(0);
+  expect(await timingTimeFor("gps")).toEqual({ source: 2, sec: 0, nsec: 0 });
+});
+
+test("a name of blanks is no server", async () => {
+  await expect(timingTimeFor("ntp", { host: "  " })).rejects.toThrow("no NTP server given");
+});
+
+const port123 = await canServe();
+
+describe.skipIf(!port123)("against a server", () => {
+  let server: Socket;
+  let stranger: Socket;
+  let replies: ((port: number) => void)[];
+
+  beforeEach(async () => {
+    server = createSocket("udp4");
+    stranger = createSocket("udp4");
+    replies = [];
+    server.on("message", (request, from) => {
+      expect(request).toEqual(Buffer.from([0x23, ...Array(47).fill(0)]));
+      for (const reply of replies) reply(from.port);
+    });
+    await new Promise<void>((done) => server.bind(123, "127.0.0.1", done));
+  });
+  afterEach(() => {
+    server.close();
+    stranger.close();
+  });
+
+  const fromServer = (datagram: Buffer) => (port: number) =>
+    server.send(datagram, port, "127.0.0.1");
+  const fromStranger = (datagram: Buffer) => (port: number) =>
+    stranger.send(datagram, port, "127.0.0.1");
+
+  test("takes the server's time and nobody else's", async () => {
+    replies = [
+      fromStranger(answer(1, 0)),
+      fromServer(answer(1, 0, { mode: 3 })),
+      (port) => setTimeout(() => fromServer(answer(NOON, 0xffffffff))(port), 30),
+    ];
+    expect(await timingTimeFor("ntp", { host: " 127.0.0.1 ", bind: "127.0.0.1" })).toEqual({
+      source: 5,
+      sec: 1798632000,
+      nsec: 999_999_999,
+    });
+  });
+
+  test.each([
+    ["short SNTP answer", answer(NOON, 0, { length: 47 })],
+    ["SNTP server sent no time", answer(0, 5)],
+  ])("%s", async (text, datagram) => {
+    replies = [fromServer(datagram), fromServer(answer(NOON, 0))];
+    await expect(sntpQuery("127.0.0.1")).rejects.toThrow(text);
+  });
+
+  test("silence names the server, an address the host lacks gives the system's error", async () => {
+    await expect(sntpQuery("127.0.0.1", undefined, 50)).rejects.toThrow("no answer from 127.0.0.1");
+    await expect(sntpQuery("127.0.0.1", "203.0.113.7")).rejects.toThrow("EADDRNOTAVAIL");
+  });
+});
+
+/** The NTP port is open to ordinary users on few systems. */
+function canServe(): Promise<boolean> {
+  const socket = createSocket("udp4");
+  return new Promise((resolve) => {
+    socket.on("error", () => resolve(false));
+    socket.bind(123, "127.0.0.1", () => socket.close(() => resolve(true)));
+  });
+}

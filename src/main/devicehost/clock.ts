@@ -1,0 +1,104 @@
+/** Where a unit's clock is set from: the host, an NTP server or the unit's own GPS receiver. */
+
+import { createSocket, type Socket } from "node:dgram";
+import { lookup } from "node:dns/promises";
+import { setTimeout as sleep } from "node:timers/promises";
+
+/** The device library's numbers for the origin of a unit's time. */
+const SOURCE = { system: 0, gps: 2, sntp: 5 } as const;
+
+const NTP_PORT = 123;
+/** Seconds from 1900, where NTP counts from, to 1970. */
+const NTP_EPOCH = 2208988800;
+const NTP_LENGTH = 48;
+/** No leap warning, version 4, mode 3 (client). */
+const NTP_REQUEST = 0x23;
+const NTP_MODE_SERVER = 4;
+const NTP_TIMEOUT_MS = 3000;
+
+export interface Moment {
+  sec: number;
+  nsec: number;
+}
+
+export interface TimingTime extends Moment {
+  source: number;
+}
+
+export interface TimingOptions {
+  /** The NTP server's name or address. */
+  host?: string;
+  /** The host's own address to send from, where only one of its networks reaches the server. */
+  bind?: string;
+}
+
+/** The time to set a unit to. The source goes with it: the unit reports it back from then on. */
+export async function timingTimeFor(source: unknown, options?: TimingOptions): Promise<TimingTime> {
+  switch (source) {
+    case "gps":
+      return { source: SOURCE.gps, sec: 0, nsec: 0 };
+    case "ntp": {
+      const server = (options?.host ?? "").trim();
+      if (server === "") throw new Error("no NTP server given");
+      return { source: SOURCE.sntp, ...(await sntpQuery(server, options?.bind)) };
+    }
+    default: {
+      const now = Date.now();
+      return { source: SOURCE.system, sec: Math.floor(now / 1000), nsec: (now % 1000) * 1_000_000 };
+    }
+  }
+}
+
+/** Asks an SNTP server for its time, once. */
+export async function sntpQuery(
+  server: string,
+  bind?: string,
+  timeoutMs = NTP_TIMEOUT_MS,
+): Promise<Moment> {
+  const socket = createSocket("udp4");
+  const silence = new AbortController();
+  try {
+    return await Promise.race([
+      ask(socket, server, bind),
+      sleep(timeoutMs, undefined, { signal: silence.signal }).then(() => {
+        throw new Error(`no answer from ${server}`);
+      }),
+    ]);
+  } finally {
+    silence.abort();
+    socket.close();
+  }
+}
+
+/** Only what comes from the server itself counts: anybody can send a datagram to an open port. */
+async function ask(socket: Socket, server: string, bind: string | undefined): Promise<Moment> {
+  const { address } = await lookup(server, { family: 4 });
+  return new Promise((resolve, reject) => {
+    socket.on("error", reject);
+    socket.on("message", (datagram, from) => {
+      if (from.address !== address || from.port !== NTP_PORT) return;
+      if (((datagram[0] ?? 0) & 0x07) !== NTP_MODE_SERVER) return;
+      try {
+        resolve(readAnswer(datagram));
+      } catch (failure) {
+        reject(failure);
+      }
+    });
+    const request = Buffer.alloc(NTP_LENGTH);
+    request[0] = NTP_REQUEST;
+    if (bind) {
+      socket.bind(0, bind, () => socket.send(request, NTP_PORT, address));
+    } else {
+      socket.send(request, NTP_PORT, address);
+    }
+  });
+}
+
+/** The server's own clock when it sent the answer: whole seconds, then a 32-bit fraction. */
+function readAnswer(datagram: Buffer): Moment {
+  if (datagram.length < NTP_LENGTH) throw new Error("short SNTP answer");
+  const seconds = datagram.readUInt32BE(40);
+  if (seconds === 0) throw new Error("SNTP server sent no time");
+  const fraction = datagram.readUInt32BE(44);
+  return { sec: seconds - NTP_EPOCH, nsec: Math.floor((fraction / 2 ** 32) * 1e9) };
+}

@@ -1,0 +1,49 @@
+/** Each unit's event log. */
+
+import type { Event } from "../../core/shared/reading.ts";
+import type { UnitEntry } from "./entry.ts";
+
+const LOG_MAX = 2000;
+
+export const PORTS = ["Port A", "Port B"] as const;
+
+/** Keeps the event and holds it ready for the unit's next full reading. */
+export function logEvent(entry: UnitEntry, source: string, message: string): void {
+  const event = { at: Date.now(), source, message };
+  entry.log ??= [];
+  entry.log.push(event);
+  if (entry.log.length > LOG_MAX) {
+    entry.log.splice(0, entry.log.length - LOG_MAX);
+  }
+  entry.logFresh ??= [];
+  entry.logFresh.push(event);
+}
+
+/** The events that no reading has carried yet, or undefined when there are none. */
+export function takeFresh(entry: UnitEntry): Event[] | undefined {
+  const fresh = entry.logFresh;
+  entry.logFresh = [];
+  return fresh?.length ? fresh : undefined;
+}
+
+export function logCall(
+  entry: UnitEntry | undefined,
+  op: string | undefined,
+  args: unknown[],
+): unknown {
+  switch (op) {
+    case "all":
+      return entry?.log ?? [];
+    case "clear":
+      if (entry) {
+        entry.log = [];
+        entry.logFresh = [];
+      }
+      return true;
+    case "event":
+      if (entry) logEvent(entry, String(args[0]), String(args[1]));
+      return true;
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,37 @@
+/** What the host process has one of: its channel, its clock, and the guard its timers run in. */
+
+import type { HostMessage } from "./messages.ts";
+
+export const HOST_START = Date.now();
+
+const TIMING = Boolean(process.env.KV_TIMING);
+
+/** The application's time origin, so that the milestones of all processes read on one clock. */
+const T0 = Number(process.env.KV_T0) || HOST_START;
+
+/** A message to an application that has gone is dropped. */
+export function post(message: HostMessage): void {
+  process.send?.(message, undefined, undefined, () => {});
+}
+
+/** Writes a start-up milestone, when they are asked for. */
+export function mark(milestone: string): void {
+  if (TIMING) {
+    console.log(`[t+${String(Date.now() - T0).padStart(5)} ms] host: ${milestone}`);
+  }
+}
+
+/** Timer work that may fail: the failure is written down and the next tick runs as usual. */
+export function safe(work: () => void, name: string): () => void {
+  return () => {
+    try {
+      work();
+    } catch (failure) {
+      console.error(`[${name} failed] ${messageOf(failure)}`);
+    }
+  };
+}
+
+export function messageOf(failure: unknown): string {
+  return failure instanceof Error ? failure.message : String(failure);
+}

@@ -1,0 +1,36 @@
+/** What the application process and the device host say to each other over their channel. */
+
+import type { DeviceList } from "../../core/shared/devices.ts";
+import type { Reading } from "../../core/shared/reading.ts";
+
+/** A call about one unit. `quit` has no other field and gets no reply. */
+export interface HostCall {
+  kind: "dev" | "feat" | "cap" | "diag" | "tun" | "self" | "frames" | "log" | "quit";
+  /** The reply carries it back; a call without one is carried out and not answered. */
+  seq?: number;
+  id?: number;
+  /** The device operation of a `dev` call. */
+  method?: string;
+  /** The operation of every other call. */
+  op?: string;
+  /** Wire-encoded for `dev`, `cap` and `diag`, as they are for the others. */
+  args?: unknown;
+  /** The self test's. */
+  options?: unknown;
+}
+
+export interface HostReply {
+  kind: "reply";
+  seq: number | undefined;
+  /** Wire-encoded; null when the call failed. */
+  result: unknown;
+  error: string | null;
+}
+
+export type HostPush =
+  | { kind: "devices"; payload: DeviceList }
+  | { kind: "sample"; payload: Reading }
+  /** Wire-encoded: the self test's progress record and the unit's id as `device`. */
+  | { kind: "selftest"; payload: unknown };
+
+export type HostMessage = HostReply | HostPush;
