@@ -1,0 +1,33 @@
+/**
+ * The window's one way to change a unit's features. The unit takes them as a whole block only, so
+ * the block is read afresh, the caller changes the fields it owns, and the block goes back.
+ */
+
+import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
+
+/** What runs on each unit: two changes at once would put back each other's field. */
+const running = new Map<number, Promise<unknown>>();
+
+/** Answers the block as the unit took it, or null when it did not. */
+export function updateFeatures(
+  id: number,
+  apply: (features: DeviceFeatures) => void,
+): Promise<DeviceFeatures | null> {
+  const before = running.get(id) ?? Promise.resolve();
+  const change = before.catch(() => null).then(() => rewrite(id, apply));
+  const ended = change.finally(() => {
+    if (running.get(id) === ended) running.delete(id);
+  });
+  running.set(id, ended);
+  return ended;
+}
+
+async function rewrite(
+  id: number,
+  apply: (features: DeviceFeatures) => void,
+): Promise<DeviceFeatures | null> {
+  const features = await kelvane.featuresGet(id);
+  if (!features) return null;
+  apply(features);
+  return (await kelvane.featuresSet(id, features)) ? features : null;
+}

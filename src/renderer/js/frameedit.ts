@@ -1,0 +1,1 @@
+export { be16, internetChecksum, l4Checksum, type SegmentSum } from "./frameedit/checksum.ts";

@@ -1,0 +1,51 @@
+/**
+ * The window's texts in the chosen language. English is written in the code and is the key of
+ * every dictionary, so a text without an entry simply shows in English.
+ */
+
+import { readStored, writeStored } from "./storage.ts";
+
+type Dictionary = ReadonlyMap<string, string>;
+
+type Language = readonly [code: string, label: string, texts: Dictionary | null];
+
+const ENGLISH: Language = ["en", "English", null];
+
+/** In the order of the language list. */
+const LANGUAGES: readonly Language[] = [ENGLISH];
+
+export const LANGS = LANGUAGES.map(([code, label]) => [code, label] as const);
+
+const LANG_KEY = "kv.lang";
+
+const language = (code: string | null): Language =>
+  LANGUAGES.find((entry) => entry[0] === code) ?? ENGLISH;
+
+let current = language(readStored(LANG_KEY));
+const listeners: (() => void)[] = [];
+
+export type Values = Readonly<Record<string, unknown>>;
+
+/** The text in the window's language, its `{name}` placeholders filled from the values. */
+export function t(text: string, values?: Values): string {
+  const found = current[2]?.get(text) ?? text;
+  if (!values) return found;
+  return found.replace(/\{([A-Za-z][A-Za-z0-9_]*)\}/g, (placeholder, name: string) =>
+    Object.hasOwn(values, name) ? String(values[name]) : placeholder,
+  );
+}
+
+export function getLang(): string {
+  return current[0];
+}
+
+export function setLang(code: string): void {
+  current = language(code);
+  writeStored(LANG_KEY, getLang());
+  for (const listener of listeners) listener();
+}
+
+/** Called after each change of language, for as long as the window lives. */
+export function onLangChange(listener: () => void): void {
+  listeners.push(listener);
+}

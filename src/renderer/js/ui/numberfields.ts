@@ -1,0 +1,105 @@
+/**
+ * What every number field of the window does by itself: it keeps a typed value in its range, and
+ * a wheel notch over it moves the value.
+ */
+
+/** Attached before the page's own handlers, which then read a value inside the range. */
+export function keepInRange(field: HTMLInputElement): void {
+  field.addEventListener("change", () => {
+    const value = Number.parseFloat(field.value);
+    if (!Number.isFinite(value)) return;
+    const kept = clamp(field, value);
+    if (kept !== value) field.value = String(kept);
+  });
+}
+
+/** A focused field moves by a percent of its value, at least by its step. */
+export function wheelStep(field: HTMLInputElement): void {
+  field.addEventListener(
+    "wheel",
+    (event) => {
+      if (document.activeElement !== field || !mayStep(field, event)) return;
+      if (!/^[+-]?(\d+\.?\d*|\.\d+)$/.test(field.value.trim())) return;
+      event.preventDefault();
+      const next = percentStep(field, event.deltaY < 0 ? 1 : -1);
+      if (next !== Number(field.value)) commit(field, String(next));
+    },
+    { passive: false },
+  );
+}
+
+/**
+ * The window's rule for every other number and range field under the pointer: one step a notch.
+ * Installed once, on the document, where the field's own rule had its turn before.
+ */
+export function installWheelRule(): void {
+  document.addEventListener(
+    "wheel",
+    (event) => {
+      const field = event.target;
+      if (event.defaultPrevented || !(field instanceof HTMLInputElement)) return;
+      if ((field.type !== "number" && field.type !== "range") || !mayStep(field, event)) return;
+      event.preventDefault();
+      const step = Number(field.step) || 1;
+      const value = (Number(field.value) || 0) + (event.deltaY < 0 ? step : -step);
+      commit(field, String(Number(clamp(field, value).toFixed(decimalsOf(String(step))))));
+    },
+    { passive: false },
+  );
+}
+
+function percentStep(field: HTMLInputElement, direction: 1 | -1): number {
+  const value = Number(field.value);
+  const step = Math.max((Math.abs(value) || 1) * 0.01, ownStep(field));
+  const decimals = decimalsOf(field.value);
+  const moved = value + direction * step;
+  const next =
+    decimals === 0 && step >= 1
+      ? Math.round(moved)
+      : Number(moved.toFixed(Math.min(6, Math.max(decimals, 2))));
+  return clamp(field, next);
+}
+
+function ownStep(field: HTMLInputElement): number {
+  const none = 1e-9;
+  const step = field.getAttribute("step");
+  if (step === null) return field.type === "number" ? 1 : none;
+  return Number(step) || none;
+}
+
+function decimalsOf(text: string): number {
+  const point = text.indexOf(".");
+  return point < 0 ? 0 : text.trimEnd().length - point - 1;
+}
+
+function clamp(field: HTMLInputElement, value: number): number {
+  const declared = (text: string, none: number) => {
+    const limit = Number.parseFloat(text);
+    return Number.isNaN(limit) ? none : limit;
+  };
+  const low = declared(field.min, Number.NEGATIVE_INFINITY);
+  return Math.min(Math.max(value, low), declared(field.max, Number.POSITIVE_INFINITY));
+}
+
+function commit(field: HTMLInputElement, text: string): void {
+  field.value = text;
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+  field.dispatchEvent(new Event("change", { bubbles: true }));
+}
+
+/** What a turn of the wheel began over: a scroll that merely passes a field stays a scroll. */
+const turn = { over: null as EventTarget | null, last: Number.NEGATIVE_INFINITY };
+const TURN_ENDS_AFTER = 300;
+
+addEventListener(
+  "wheel",
+  (event) => {
+    if (event.timeStamp - turn.last > TURN_ENDS_AFTER) turn.over = event.target;
+    turn.last = event.timeStamp;
+  },
+  { capture: true, passive: true },
+);
+
+function mayStep(field: HTMLInputElement, event: WheelEvent): boolean {
+  return turn.over === field && event.deltaY !== 0 && !field.disabled && !field.readOnly;
+}

@@ -1,0 +1,40 @@
+/** The colours charts draw with, as the style sheet of the theme in force gives them. */
+
+export interface ChartTheme {
+  /** The card behind the chart. */
+  surface: string;
+  axis: string;
+  grid: string;
+  /** The plot's faint ground and its alternate bands. */
+  band: string;
+  text: string;
+  tipBg: string;
+  tipBorder: string;
+  /** Event and point marks, and one singled out among them. */
+  mark: string;
+  markHot: string;
+  ok: string;
+  warn: string;
+  /** In the order a chart uses them. */
+  series: string[];
+}
+
+/** Asked anew after every change of theme. */
+export function themeColors(of: Element = document.documentElement): ChartTheme {
+  const style = getComputedStyle(of);
+  const token = (name: string) => style.getPropertyValue(name).trim();
+  return {
+    surface: token("--surface-card"),
+    axis: token("--chart-axis"),
+    grid: token("--chart-grid"),
+    band: token("--chart-band"),
+    text: token("--text"),
+    tipBg: token("--tip-bg"),
+    tipBorder: token("--tip-border"),
+    mark: token("--series-5"),
+    markHot: token("--warn"),
+    ok: token("--ok"),
+    warn: token("--warn"),
+    series: [1, 2, 3, 4, 5].map((place) => token(`--series-${place}`)),
+  };
+}

@@ -1,0 +1,73 @@
+/** The window's one tooltip. It takes the place of the platform's own for every `title`. */
+
+import { t } from "../i18n.ts";
+
+const DELAY = 350;
+const MARGIN = 8;
+
+let tooltip: HTMLElement | null = null;
+let anchor: Element | null = null;
+let pending = 0;
+
+export function hideTooltip(): void {
+  clearTimeout(pending);
+  tooltip?.remove();
+  tooltip = null;
+  anchor = null;
+}
+
+export function showTooltip(over: Element, text: string): void {
+  hideTooltip();
+  if (text === "") return;
+  anchor = over;
+  tooltip = document.createElement("div");
+  tooltip.className = "tooltip";
+  tooltip.setAttribute("role", "tooltip");
+  tooltip.textContent = t(text);
+  document.body.append(tooltip);
+
+  const box = over.getBoundingClientRect();
+  const { offsetWidth: width, offsetHeight: height } = tooltip;
+  const centred = Math.max(MARGIN, box.left + box.width / 2 - width / 2);
+  const below = box.bottom + MARGIN;
+  const fits = below + height <= innerHeight;
+  tooltip.style.left = `${Math.min(centred, innerWidth - width - MARGIN)}px`;
+  tooltip.style.top = `${fits ? below : box.top - MARGIN - height}px`;
+}
+
+/** Moves a title out of the platform's reach; a screen reader still finds it. */
+function takeTitle(element: Element): void {
+  const title = element.getAttribute("title");
+  if (title === null) return;
+  element.removeAttribute("title");
+  element.setAttribute("data-tip", title);
+  const named = element.textContent?.trim() || element.hasAttribute("aria-label");
+  element.setAttribute(named ? "aria-description" : "aria-label", title);
+}
+
+function nearest(from: EventTarget | null, selector: string): Element | null {
+  return from instanceof Element ? from.closest(selector) : null;
+}
+
+document.addEventListener("mouseover", (event) => {
+  const over = nearest(event.target, "[title], [data-tip]");
+  if (!over) return;
+  takeTitle(over);
+  if (over === anchor) return;
+  clearTimeout(pending);
+  pending = window.setTimeout(() => {
+    const text = over.isConnected ? over.getAttribute("data-tip") : null;
+    if (text !== null) showTooltip(over, text);
+  }, DELAY);
+});
+
+document.addEventListener("mouseout", (event) => {
+  const left = nearest(event.target, "[data-tip]");
+  if (left && !(event.relatedTarget instanceof Node && left.contains(event.relatedTarget))) {
+    hideTooltip();
+  }
+});
+
+// on the window, ahead of the rules that may stop a press
+addEventListener("pointerdown", hideTooltip, true);
+addEventListener("scroll", hideTooltip, true);

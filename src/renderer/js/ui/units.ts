@@ -1,0 +1,51 @@
+/** How fast a port runs, and a unit's short name: the same answer on every screen. */
+
+import type { DeviceInfo } from "../../../core/shared/devices.ts";
+import type { Reading } from "../../../core/shared/reading.ts";
+import { fixed } from "../locale.ts";
+
+/** Port A is 0, port B is 1. */
+export type PortIndex = 0 | 1;
+
+type Links = Partial<Pick<Reading, "rj45" | "speedMode">> | null | undefined;
+
+/** By the speed code of a copper port; the codes after these mean no speed. */
+export const RJ45_SPEED = ["10 Mb/s", "100 Mb/s", "1 Gb/s", "10 Gb/s"] as const;
+export const RJ45_BPS = [1.25e6, 12.5e6, 125e6, 1.25e9] as const;
+
+/** Null when the port is down or nothing has said yet. */
+export function portSpeed(reading: Links, p: PortIndex): string | null {
+  const copper = reading?.rj45?.[p];
+  if (copper) return RJ45_SPEED[copper.speed] ?? null;
+  const mode = reading?.speedMode;
+  if (!mode) return null; // only an SFP unit reports one, so nothing here reads as 10 Gb/s
+  return mode[p] ? "1 Gb/s" : "10 Gb/s";
+}
+
+export function portDuplex(reading: Links, p: PortIndex): "FDX" | "HDX" | null {
+  const copper = reading?.rj45?.[p];
+  if (!copper || RJ45_SPEED[copper.speed] === undefined) return null;
+  return copper.duplex === 0 ? "FDX" : "HDX";
+}
+
+/** The line rate in bytes a second that a counter is rated against; never unknown. */
+export function portRateBps(reading: Links, p: PortIndex): number {
+  const copper = RJ45_BPS[reading?.rj45?.[p]?.speed ?? -1];
+  return copper ?? (reading?.speedMode?.[p] ? 125e6 : 1.25e9);
+}
+
+/** A rate in bits a second. */
+export function bitsText(v: number): string {
+  if (v >= 1e9) return `${fixed(v / 1e9, 1)} Gb/s`;
+  if (v >= 1e6) return `${fixed(v / 1e6, 1)} Mb/s`;
+  if (v >= 1e3) return `${fixed(v / 1e3, 1)} Kb/s`;
+  return `${Math.round(v)} b/s`;
+}
+
+/** A plus model before its plain sibling, whose word it contains. */
+const BADGES = ["Finch", "Heron+", "Heron", "Wren+", "Linnet"];
+
+/** The one word a unit is badged with. */
+export function shortModel(unit: Partial<Pick<DeviceInfo, "name">> | null | undefined): string {
+  return BADGES.find((word) => unit?.name?.includes(word)) ?? "Wren";
+}
