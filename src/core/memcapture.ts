@@ -1,0 +1,223 @@
+/**
+ * Memory capture: a unit's stream of pcapng blocks handed to this process. Everybody arms and
+ * disarms it through the one sequence here, the device host and the command-line tool alike.
+ */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import * as capture from "../main/capture.ts";
+import * as device from "../main/device/index.ts";
+import * as lock from "./capturelock.ts";
+
+export { heldElsewhere } from "./capturelock.ts";
+
+/** What is kept of a unit here. */
+export interface CaptureUnit {
+  readonly device: device.Device;
+  readonly info: { readonly mac: string | null };
+  /** The library's handle of the unit; 0 is one, null and undefined are none. */
+  ddHandle?: number | null;
+  /** Why the last start was refused, when another program's capture was the reason. */
+  memRefused?: string | null;
+  /** A capture that gives way to other programs runs here. */
+  memPreemptible?: boolean;
+  /** Every flush also clears the unit's 16-bit tunnel-cut counters. */
+  ringFlushes?: number;
+}
+
+export function hasHandle(handle: number | null | undefined): handle is number {
+  return handle !== null && handle !== undefined;
+}
+
+/**
+ * A handle in hand is never probed: a probe fails now and then while a capture runs, and a handle
+ * taken again would orphan that capture.
+ */
+export async function ddHandleOf(unit: CaptureUnit): Promise<number | null> {
+  if (!hasHandle(unit.ddHandle)) {
+    unit.ddHandle = await capture.handleForMac(unit.info.mac ?? "");
+  }
+  return unit.ddHandle;
+}
+
+const RING_CONTROL = 0x0140;
+const HOLD_WRITER = 0x02;
+const HOLD_READER = 0x04;
+
+/**
+ * Empties the unit's capture ring. Armed over a ring full of stale blocks, the stream stays dead for
+ * the whole capture. Older bitstreams have no such bits and take the writes without effect.
+ */
+export async function ringFlush(unit: CaptureUnit): Promise<void> {
+  unit.ringFlushes = (unit.ringFlushes ?? 0) + 1;
+  const found = device.fpgaPeek(unit.device, RING_CONTROL)?.[0] ?? 0;
+  const base = found & ~(HOLD_WRITER | HOLD_READER);
+  device.fpgaPoke(unit.device, RING_CONTROL, [base | HOLD_WRITER | HOLD_READER]);
+  await sleep(30);
+  device.fpgaPoke(unit.device, RING_CONTROL, [base | HOLD_READER]);
+  await sleep(30);
+  device.fpgaPoke(unit.device, RING_CONTROL, [base]);
+  await sleep(20);
+}
+
+/**
+ * Throws away what had already reached the unit's USB controller from the capture before, which
+ * would open this one and displace its first frames.
+ */
+export async function discardBuffered(handle: number): Promise<void> {
+  // Read in the instant it arms, the stream can stay silent for the whole capture.
+  await sleep(60);
+  await readEmpty(handle, { quietReads: 3, pauseMs: 10, limitMs: 800 });
+}
+
+/** One empty read is only a gap between two buffers; several in a row mean that nothing is left. */
+async function readEmpty(
+  handle: number,
+  until: { quietReads: number; pauseMs: number; limitMs: number },
+): Promise<void> {
+  const deadline = performance.now() + until.limitMs;
+  let quiet = 0;
+  while (quiet < until.quietReads && performance.now() < deadline) {
+    if (capture.memGet(handle)?.length) {
+      quiet = 0;
+    } else {
+      quiet++;
+      await sleep(until.pauseMs);
+    }
+  }
+}
+
+/** The last start or stop of each unit: the next one waits for it. */
+const running = new WeakMap<CaptureUnit, Promise<boolean>>();
+
+function inOrder(unit: CaptureUnit, work: () => Promise<boolean>): Promise<boolean> {
+  const before = running.get(unit) ?? Promise.resolve(true);
+  const next = before.then(work, work);
+  running.set(unit, next);
+  return next;
+}
+
+/**
+ * Answers true once the stream is armed and empty, so that the first bytes read belong to this
+ * capture. A preemptible one takes no lock: another program stops it and arms its own.
+ */
+export function memStart(
+  unit: CaptureUnit,
+  { preemptible = false }: { preemptible?: boolean } = {},
+): Promise<boolean> {
+  return inOrder(unit, async () => {
+    const { mac } = unit.info;
+    unit.memRefused = null;
+    if (preemptible) {
+      if (lock.heldElsewhere(mac)) {
+        unit.memRefused = "another program is capturing from this Kelvane";
+        return false;
+      }
+      unit.memPreemptible = await memStartOwned(unit);
+      return unit.memPreemptible;
+    }
+    unit.memPreemptible = false;
+    if (!lock.take(mac)) {
+      unit.memRefused =
+        "another program is capturing from this Kelvane (Wireshark, or a second Manager)";
+      return false;
+    }
+    let armed = false;
+    try {
+      armed = await memStartOwned(unit);
+    } finally {
+      if (!armed) lock.release(mac);
+    }
+    return armed;
+  });
+}
+
+async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
+  const handle = await ddHandleOf(unit);
+  // The flush would throw away frames on their way to another capture's file.
+  if (handle !== null && capturesToDisk(handle)) return false;
+  await ringFlush(unit);
+  if (handle !== null && capture.memStart(handle)) {
+    await discardBuffered(handle);
+    return true;
+  }
+
+  // The handle is stale since the unit enumerated again, or an old capture still runs.
+  if (handle !== null) capture.memStop(handle);
+  unit.ddHandle = null;
+  const fresh = await ddHandleOf(unit);
+  if (fresh === null) return false;
+  capture.memStop(fresh);
+  if (!capture.memStart(fresh)) return false;
+  await discardBuffered(fresh);
+  return true;
+}
+
+/** Whichever program runs it; an older driver tells only of this process's own capture. */
+function capturesToDisk(handle: number): boolean {
+  const state = capture.captureState(handle);
+  return state ? state.kind === "disk" : (capture.ddStatus(handle)?.running ?? false);
+}
+
+/** Another program stopped this side's preemptible capture: what runs now is not ours to touch. */
+function preempted(unit: CaptureUnit): boolean {
+  return unit.memPreemptible === true && lock.heldElsewhere(unit.info.mac);
+}
+
+/** Whatever it answers, this process holds no lock of the unit afterwards. */
+export function memStop(unit: CaptureUnit): Promise<boolean> {
+  return inOrder(unit, async () => {
+    const { mac } = unit.info;
+    const takenOver = preempted(unit);
+    unit.memPreemptible = false;
+    if (takenOver) return true;
+    if (lock.heldElsewhere(mac)) return false;
+    try {
+      if (!hasHandle(unit.ddHandle)) return false;
+      // The unit hands over a partly filled buffer 100 ms after the traffic has gone quiet. Stopped
+      // before that, it would keep the last frame and open the next capture with it.
+      await readEmpty(unit.ddHandle, { quietReads: 8, pauseMs: 20, limitMs: 400 });
+      return capture.memStop(unit.ddHandle);
+    } finally {
+      lock.release(mac);
+    }
+  });
+}
+
+/** The bytes since the last read, empty when none wait, null when there is no stream for us. */
+export function memRead(unit: CaptureUnit): Buffer | null {
+  if (preempted(unit) || !hasHandle(unit.ddHandle)) return null;
+  return capture.memGet(unit.ddHandle);
+}
+
+/** Copies the unit's stream to this process beside wherever else it goes. */
+export async function mirrorStart(unit: CaptureUnit): Promise<"ok" | "unsupported" | false> {
+  const handle = await ddHandleOf(unit);
+  return handle === null ? false : capture.mirrorStart(handle);
+}
+
+export function mirrorStop(unit: CaptureUnit): boolean {
+  return hasHandle(unit.ddHandle) && capture.mirrorStop(unit.ddHandle);
+}
+
+export function ownsCapture(mac: string | null, unit: CaptureUnit): boolean {
+  return lock.ours(mac) || (unit.memPreemptible === true && !preempted(unit));
+}
+
+/** Stops a memory capture that another program left running, or with `force` still runs. */
+export function stopLeftover(unit: CaptureUnit, force = false): { ok: true } | { error: string } {
+  const { mac } = unit.info;
+  if (!hasHandle(unit.ddHandle)) return { error: "the Kelvane is not open" };
+  if (lock.ours(mac) || unit.memPreemptible) {
+    return { error: "this capture is the Manager's own" };
+  }
+  const free = lock.take(mac);
+  if (!free && !force) {
+    return { error: "a program is still capturing from this Kelvane: stop it there" };
+  }
+  try {
+    capture.memStop(unit.ddHandle);
+  } finally {
+    if (free) lock.release(mac);
+  }
+  return { ok: true };
+}

@@ -1,0 +1,78 @@
+/**
+ * Keeps what the user asked of each port's microburst detector. The unit's firmware turns both
+ * detectors on whenever its function mask is written and whenever a data path starts, so the choice
+ * is put back after every such event, also when the unit comes back after a drop-out.
+ */
+
+import type { DetectorChoice, DetectorStatus } from "../core/shared/microburst.ts";
+import type { PerPort } from "../core/shared/reading.ts";
+import * as device from "./device/index.ts";
+import type { UnitEntry } from "./devicehost/entry.ts";
+
+type Unit = Pick<UnitEntry, "device" | "info" | "features">;
+
+// Functions in the unit's mask; the other bits belong to others.
+const STATISTICS = 0x01;
+const DETECTORS = 0x02;
+
+/** The choice per unit, by its MAC: it outlives the unit's entry. */
+const wanted = new Map<string, PerPort<boolean>>();
+
+function wantedOf(unit: Unit): PerPort<boolean> | undefined {
+  return unit.info.mac === null ? undefined : wanted.get(unit.info.mac);
+}
+
+export function stateOf(unit: Unit): DetectorChoice {
+  unit.features ??= { microburst: [false, false] };
+  return unit.features;
+}
+
+/** Throws for a feature that no unit has. */
+export function set(unit: Unit, feature: string, port: number, on: boolean): DetectorChoice {
+  if (feature !== "microburst") throw new Error(`unknown feature ${feature}`);
+  const state = stateOf(unit);
+  const [a, b] = state.microburst;
+  state.microburst = port ? [a, Boolean(on)] : [Boolean(on), b];
+
+  if (on) device.featureMask(unit.device, DETECTORS);
+  switchBoth(unit, state.microburst);
+  if (!state.microburst.includes(true)) device.featureMask(unit.device, 0, DETECTORS);
+
+  if (unit.info.mac !== null) wanted.set(unit.info.mac, [...state.microburst]);
+  return state;
+}
+
+function switchBoth(unit: Unit, [a, b]: PerPort<boolean>): void {
+  device.microburstEnable(unit.device, 0, a);
+  device.microburstEnable(unit.device, 1, b);
+}
+
+/** Looks at a unit just found: nothing is turned on that nobody asked for. */
+export function quiet(unit: Unit): DetectorChoice {
+  device.featureMask(unit.device, 0, STATISTICS);
+  const found = [0, 1].map((port) => device.microburst(unit.device, port, false)?.enabled ?? false);
+  const choice = wantedOf(unit);
+  for (const [port, on] of choice?.entries() ?? []) {
+    if (found[port] !== on) device.microburstEnable(unit.device, port, on);
+  }
+  const [a = false, b = false] = choice ?? found;
+  unit.features = { microburst: [a, b] };
+  return unit.features;
+}
+
+/** Puts the choice back where the unit has changed it, and corrects the status to match. */
+export function reconcile(
+  unit: Unit,
+  status: PerPort<DetectorStatus | null>,
+): PerPort<DetectorStatus | null> {
+  const choice = wantedOf(unit);
+  if (!choice) return status;
+  for (const [port, on] of choice.entries()) {
+    const found = status[port];
+    if (!found || found.enabled === on) continue;
+    device.microburstEnable(unit.device, port, on);
+    found.enabled = on;
+  }
+  unit.features = { microburst: [...choice] };
+  return status;
+}

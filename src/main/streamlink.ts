@@ -1,0 +1,116 @@
+/**
+ * What a 10 Gb/s unit sends beside its frames: drained from the driver into the unit's reader once a
+ * pass, and on demand for the Link Scope.
+ */
+
+import { appendFileSync } from "node:fs";
+import type { StreamState } from "../core/shared/microburst.ts";
+import type { Reading } from "../core/shared/reading.ts";
+import * as capture from "./capture.ts";
+import * as device from "./device/index.ts";
+import type { UnitEntry } from "./devicehost/entry.ts";
+import { SECTIONS_DRIVER, sectionsReady } from "./devicehost/gates.ts";
+import { StreamLink } from "./streamlink/reader.ts";
+
+export { linkReading, pageSummary } from "./streamlink/readings.ts";
+export { StreamLink };
+
+/** The bit of the unit's function mask that lets the stream blocks out. */
+const STREAM_BLOCKS = 0x20;
+const REFUSED_WAIT_MS = 30_000;
+const EYE_KEEP_MAX = 4 * 1024 * 1024;
+
+export function streamPoll(entry: UnitEntry, reading: Reading): void {
+  const { id, fpga, driver } = entry.info;
+  if (!sectionsReady(entry)) {
+    if (!entry.sectionsWarned) {
+      const needed = SECTIONS_DRIVER.join(".");
+      console.log(
+        `[device ${id}: FPGA ${fpga} needs driver ${needed} for the detector and Link Scope data (${driver ?? "?"} installed)]`,
+      );
+    }
+    entry.sectionsWarned = true;
+    reading.stream = { unsupported: true, driver: true };
+    return;
+  }
+  const waitUntil = entry.streamUnsupportedUntil ?? 0;
+  if (Date.now() < waitUntil) return;
+  const drained = streamDrain(entry);
+  if (!drained) {
+    if (waitUntil === 0) {
+      console.log(
+        `[device ${id}: the driver does not keep the stream blocks (it needs 1.4.20) - no statistics or microburst figures until it does]`,
+      );
+    }
+    entry.streamUnsupportedUntil = Date.now() + REFUSED_WAIT_MS;
+    reading.stream = { unsupported: true };
+    return;
+  }
+  entry.streamUnsupportedUntil = 0;
+  holdStreamUp(entry);
+  reading.stream = takePicture(entry);
+}
+
+/**
+ * The unit's firmware rewrites its function mask at every start of a data path, so the bit is looked
+ * after in every pass. It goes up only once the driver has answered a read: one that keeps no stream
+ * blocks would take a statistics block for a broken transfer.
+ */
+function holdStreamUp(entry: UnitEntry): void {
+  if (device.featureMask(entry.device, STREAM_BLOCKS) && !entry.streamOn) {
+    entry.streamOn = true;
+    console.log(`[device ${entry.info.id}: stream blocks on (0x0120 bit 5)]`);
+  }
+}
+
+function takePicture(entry: UnitEntry): StreamState {
+  const reader = readerOf(entry);
+  try {
+    entry.streamLink = reader.link();
+  } catch (failure) {
+    return { error: failure instanceof Error ? failure.message : String(failure) };
+  }
+  const { sections, mbResyncs } = reader;
+  return { bytes: entry.streamBytes ?? 0, sections, resyncs: mbResyncs };
+}
+
+function readerOf(entry: UnitEntry): StreamLink {
+  entry.streamReader ??= new StreamLink();
+  return entry.streamReader;
+}
+
+/** The bytes drained, none when nothing waited; null when the library or the driver refuses. */
+export function streamDrain(entry: UnitEntry): Buffer | null {
+  const bytes = capture.streamBlocks(entry.info.id);
+  if (!bytes) return null;
+  const reader = readerOf(entry);
+  reader.feed(bytes);
+  entry.streamBytes = (entry.streamBytes ?? 0) + bytes.length;
+  dump(bytes);
+  keepEye(entry, reader.takeEye());
+  return bytes;
+}
+
+function dump(bytes: Uint8Array): void {
+  const file = process.env.KV_STREAMDUMP;
+  if (!file) return;
+  try {
+    appendFileSync(file, bytes);
+  } catch {
+    // A dump for a developer never stands in the way of the readings.
+  }
+}
+
+/** Keeps the Link Scope's bytes for the next reader that comes, up to a bound. */
+function keepEye(entry: UnitEntry, { data, gap }: { data: Buffer; gap: boolean }): void {
+  let parts = entry.eyeParts ?? [];
+  if (gap) {
+    parts = [];
+    entry.eyeGap = true;
+  }
+  if (data.length > 0) parts.push(data);
+  let length = parts.reduce((sum, part) => sum + part.length, 0);
+  while (length > EYE_KEEP_MAX && parts.length > 1) length -= parts.shift()?.length ?? 0;
+  entry.eyeParts = parts;
+  entry.eyeLen = length;
+}

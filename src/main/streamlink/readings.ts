@@ -1,0 +1,204 @@
+/**
+ * A reading's detector records, made of what the stream brought since the last one. The stream
+ * names pipes, the reading ports.
+ */
+
+import type {
+  BurstEvent,
+  SecondSummary,
+  SenderEntry,
+  SenderRow,
+} from "../../core/shared/microburst.ts";
+import type { PerPort, Reading } from "../../core/shared/reading.ts";
+import * as device from "../device/index.ts";
+import type { UnitEntry } from "../devicehost/entry.ts";
+import {
+  detectorRate,
+  fresher,
+  type Numbered,
+  type StreamMark,
+  streamMark,
+} from "../devicehost/gates.ts";
+import type { StreamBurst, StreamSenderTable, StreamSource } from "./blocks.ts";
+import type { LoadedSummary, PipePicture } from "./pipes.ts";
+
+/** On the 10 Gb/s family pipe 1 is port B. */
+const PORT_OF_PIPE = { 1: 1, 2: 0 } as const;
+
+const SECOND_MS = 1000;
+const MOST_SENDERS = 6;
+/** A gap count that stands for itself and everything above it. */
+const SATURATED_GAP = 0xffff;
+
+export function linkReading(entry: UnitEntry, reading: Reading): void {
+  const picture = entry.streamLink;
+  if (!picture) return;
+  reading.senders ??= [];
+  reading.events ??= [];
+  const summaries: PerPort<SecondSummary[]> = [[], []];
+  const status: NonNullable<Reading["microburst"]> = [null, null];
+
+  for (const pipe of picture.ports) {
+    const port = PORT_OF_PIPE[pipe.pipe];
+    summaries[port] = newSeconds(entry, port, pipe.summaries);
+    reading.senders.push(...newSenders(entry, port, pipe.tables, reading.at));
+    reading.events.push(...newEvents(entry, port, pipe.bursts));
+    status[port] = statusOf(entry, port, pipe);
+  }
+
+  // The clock moves with the running byte counters, a second for a second, however late the pass is.
+  const seconds = Math.max(summaries[0].length, summaries[1].length);
+  entry.wireStamp = (entry.wireStamp ?? reading.at) + seconds * SECOND_MS;
+  reading.microburstAt = entry.wireStamp;
+  reading.microburst = status;
+  if (seconds > 0) {
+    reading.summaries = summaries;
+    reading.summary = [summaries[0].at(-1) ?? null, summaries[1].at(-1) ?? null];
+  }
+}
+
+/** Takes the items newer than the mark, which moves along with them. */
+function takeNew<Item extends Numbered>(
+  items: readonly Item[],
+  marks: PerPort<StreamMark | null>,
+  port: 0 | 1,
+): Item[] {
+  return items.filter((item) => {
+    if (!fresher(item, marks[port])) return false;
+    marks[port] = streamMark(item);
+    return true;
+  });
+}
+
+function newSeconds(
+  entry: UnitEntry,
+  port: 0 | 1,
+  summaries: readonly LoadedSummary[],
+): SecondSummary[] {
+  entry.sumSeq ??= [null, null];
+  entry.wireAcc ??= [0, 0];
+  const fresh = takeNew(summaries, entry.sumSeq, port);
+  for (const { wireBytes } of fresh) {
+    entry.wireAcc[port] = (entry.wireAcc[port] + wireBytes) >>> 0;
+  }
+  return fresh.map(pageSummary);
+}
+
+export function pageSummary(summary: LoadedSummary): SecondSummary {
+  const measured = summary.ifgGaps > 0;
+  return {
+    sequence: summary.sequence,
+    bursts: summary.bursts,
+    saturatedClocks: summary.saturatedClocks,
+    bytes: summary.bytes,
+    packets: summary.packets,
+    peakBytes: summary.peakBytes,
+    deepestBacklog: summary.peakBytes,
+    longestClocks: summary.longestClocks,
+    wireBytes: summary.wireBytes,
+    hist: summary.durationHistogram,
+    saturatedPercent: summary.saturatedPercent,
+    linkLoadPercent: summary.linkLoadPercent,
+    winPeakBytes: summary.windowPeakBytes,
+    ifgMin: measured ? standardGap(summary.ifgMinBytes) : null,
+    ifgMax: measured ? standardGap(summary.ifgMaxBytes) : summary.ifgMaxBytes,
+    ifgShort: summary.ifgUnderStandard,
+    ifgGaps: summary.ifgGaps,
+    ts: summary.ts,
+    fromStream: true,
+  };
+}
+
+/** The unit counts idle bytes; the standard's gap begins one earlier, with the terminate byte. */
+function standardGap(idleBytes: number): number {
+  return Math.min(idleBytes + 1, SATURATED_GAP);
+}
+
+function newSenders(
+  entry: UnitEntry,
+  port: 0 | 1,
+  tables: readonly StreamSenderTable[],
+  readAt: number,
+): SenderEntry[] {
+  entry.srcSeq ??= [null, null];
+  return takeNew(tables, entry.srcSeq, port).map((table, index, fresh) => ({
+    port,
+    at: readAt - (fresh.length - 1 - index) * SECOND_MS,
+    valid: true,
+    depth: 1,
+    sequence: table.sequence,
+    unattributed: table.unattributed,
+    live: table.live,
+    entries: table.entries.map(senderRow),
+  }));
+}
+
+function senderRow(source: StreamSource): SenderRow {
+  return {
+    multi: source.multi,
+    hasIp: source.ip !== "",
+    isIpv4: source.ip.includes("."),
+    mac: source.mac,
+    ip: source.ip || null,
+    bursts: source.bursts,
+    satSum: source.saturated.sum,
+    satMin: source.saturated.min,
+    satMax: source.saturated.max,
+    bytesSum: source.bytes,
+    bytesMin: source.bytesMin,
+    bytesMax: source.bytesMax,
+    clocksSum: source.clocks,
+    maxLoadBytes: source.maxLoadBytes,
+    maxLoadClocks: source.maxLoadClocks,
+  };
+}
+
+function newEvents(entry: UnitEntry, port: 0 | 1, bursts: readonly StreamBurst[]): BurstEvent[] {
+  entry.burstSeq ??= [null, null];
+  entry.eventNo ??= [0, 0];
+  const last = entry.eventNo[port];
+  const fresh = takeNew(bursts, entry.burstSeq, port);
+  entry.eventNo[port] += fresh.length;
+  return fresh.map((burst, index) => ({
+    number: last + index + 1,
+    port,
+    ageMs: 0,
+    complete: true,
+    truncated: burst.sources.length < burst.sourceCount,
+    link1g: burst.link1g,
+    count: burst.sourceCount,
+    total: burst.sourceCount,
+    saturatedClocks: burst.saturatedClocks,
+    missed: burst.missed,
+    merged: 1,
+    clocks: burst.durationClocks,
+    bytes: burst.bytes,
+    packets: burst.packets,
+    peakBytes: burst.peakBytes,
+    senders: burst.sources.slice(0, MOST_SENDERS).map(({ mac, ip, bytes, packets }) => ({
+      mac,
+      ip: ip || null,
+      hasIp: ip !== "",
+      bytes,
+      packets,
+    })),
+  }));
+}
+
+function statusOf(entry: UnitEntry, port: 0 | 1, pipe: PipePicture) {
+  const enabled = entry.features?.microburst[port] ?? true;
+  const asked = enabled ? detectorRate(entry, port) : undefined;
+  const link1g = asked ?? entry.lastSpeed?.[port] ?? pipe.burst?.link1g ?? false;
+  const status = {
+    enabled,
+    link1g,
+    active: false,
+    sequence: pipe.burst?.sequence ?? 0,
+    wireBytes: entry.wireAcc?.[port] ?? 0,
+    linkBytesPerClock: link1g ? 0.8 : 8,
+    saturatedClocks: pipe.summary?.saturatedClocks ?? 0,
+    tierPeakBytes: pipe.peaks?.tierPeakBytes ?? [0, 0, 0, 0],
+    windowPeakBytes: pipe.peaks?.windowPeakBytes ?? [0, 0, 0],
+  };
+  return { ...device.withLoad(status, link1g ? 8 : 1), fromStream: true as const };
+}
