@@ -1,0 +1,181 @@
+/** The line that every library call writes which can change a unit. */
+
+import type { Functions, Native } from "./functions.ts";
+
+/**
+ * The calls that are logged. Reads are most of all calls and are left out, but for those of the
+ * frame generator, whose runs are followed through the log.
+ */
+export const CHANGES: ReadonlySet<keyof Functions> = new Set<keyof Functions>([
+  "portsSpeedSet",
+  "eeeAdvertise",
+  "speed10GSet",
+  "speed10GSetAll",
+  "setPortPower",
+  "gtDrp",
+  "rgmiiTuning",
+
+  "cableTest1G",
+  "startCableTest",
+  "t1lTestMode",
+  "pktGenStartT1L",
+  "pktGenStartEx",
+  "pktGenStop",
+
+  "featureSelect",
+  "setFeatures",
+  "saveFeatures",
+  "setRaw",
+  "trafficModeSet",
+  "boardSetup",
+
+  "typeRecordSet",
+  "flashErase",
+  "recoveryBoot",
+  "fwUpdateStart",
+  "fwUpdateStartEx",
+  "restartDevice",
+  "setMarker",
+
+  "ddSetConfig",
+  "ddStart",
+  "ddStop",
+  "captureMetaSet",
+  "mcStart",
+  "mcStop",
+  "mirrorStart",
+  "mirrorStop",
+
+  "fpgaWrite",
+  "tunnelWrite",
+
+  "pgLoadEx2",
+  "pgUpdateEx2",
+  "pgRoute",
+  "pgRouteGet",
+  "pgPpsSet",
+  "pgPpsGet",
+  "pgStart",
+  "pgStop",
+  "pgStatus",
+  "pgProfileSet",
+  "pgProfileGet",
+  "pgLayout",
+
+  "ptfMaskSet",
+  "ptfSave",
+  "pfRecSet",
+
+  "tunnelEndpointSet",
+  "tunnelCutSet",
+
+  "sfpEepromWrite",
+  "sfpPassword",
+  "mbEnable",
+  "eyeStart",
+  "eyeAbort",
+  "antennaDelaySet",
+  "powerClear",
+  "poeCalSet",
+  "poeCalReset",
+]);
+
+/** Puts the logging form of every function in `CHANGES` in its place. */
+export function installCallLog(functions: Functions): void {
+  const entries = functions as Record<string, Native<unknown[]> | undefined>;
+  for (const key of CHANGES) {
+    const call = entries[key];
+    if (call !== undefined) {
+      entries[key] = logged(key, call);
+    }
+  }
+}
+
+export function logged(key: string, call: Native<unknown[]>): Native<unknown[]> {
+  const line = (at: Date, args: unknown[], outcome: string) => {
+    const secret = secretArgument(key, args);
+    const texts = args.map((arg) => argText(arg, arg === secret));
+    console.log(`[api ${clock(at)} ${key}(${texts.join(", ")})${outcome}]`);
+  };
+  const synchronous = (...args: unknown[]) => {
+    const at = new Date();
+    const result = call(...args);
+    line(at, args, ` -> ${result}`);
+    return result;
+  };
+  const async = (...args: unknown[]) => {
+    line(new Date(), args.slice(0, -1), " async");
+    (call.async as (...args: unknown[]) => void)(...args);
+  };
+  return Object.assign(synchronous, { async });
+}
+
+/** Where an SFP module takes its password, in its second page. */
+const PASSWORD_ENTRY = { page: 1, first: 123, last: 126 };
+
+/** The argument that carries a module's password, which no log may hold. */
+function secretArgument(key: string, args: unknown[]): unknown {
+  if (key === "sfpPassword") {
+    return args[2];
+  }
+  if (key === "sfpEepromWrite") {
+    const [, , page, offset, data, length] = args;
+    const first = Number(offset);
+    const last = first + Number(length) - 1;
+    if (page === PASSWORD_ENTRY.page && first <= PASSWORD_ENTRY.last) {
+      return last >= PASSWORD_ENTRY.first ? data : undefined;
+    }
+  }
+  return undefined;
+}
+
+function argText(arg: unknown, secret: boolean): string {
+  if (ArrayBuffer.isView(arg)) {
+    const bytes = Buffer.from(arg.buffer, arg.byteOffset, secret ? 0 : Math.min(8, arg.byteLength));
+    return `<${arg.byteLength}B ${bytes.toString("hex")}>`;
+  }
+  if (Array.isArray(arg) && isFrame(arg[0])) {
+    return framesText(arg);
+  }
+  if (typeof arg === "object" && arg !== null) {
+    return jsonText(arg).slice(0, 80);
+  }
+  if (typeof arg === "string") {
+    return JSON.stringify(arg.slice(0, 60));
+  }
+  return String(arg);
+}
+
+interface Frame {
+  gapWords: number | bigint;
+  gapMaxWords: number | bigint;
+}
+
+function isFrame(value: unknown): value is Frame {
+  return typeof value === "object" && value !== null && "gapWords" in value;
+}
+
+function framesText(frames: Frame[]): string {
+  const gaps = frames
+    .slice(0, 12)
+    .map(({ gapWords, gapMaxWords }) =>
+      Number(gapMaxWords) === 0 ? `${gapWords}` : `${gapWords}..${gapMaxWords}`,
+    );
+  const more = frames.length > 12 ? " ..." : "";
+  return `[${frames.length} frames, gap words ${gaps.join(" ")}${more}]`;
+}
+
+/** JSON has no 64-bit integers: a record that holds one is written empty. */
+function jsonText(value: object): string {
+  try {
+    return JSON.stringify(value);
+  } catch {
+    return "{}";
+  }
+}
+
+function clock(at: Date): string {
+  const pad = (value: number, digits: number) => String(value).padStart(digits, "0");
+  const time = [at.getHours(), at.getMinutes(), at.getSeconds()].map((part) => pad(part, 2));
+  return `${time.join(":")}.${pad(at.getMilliseconds(), 3)}`;
+}
