@@ -68,7 +68,8 @@ export function identify(ctrl: ControlDevice, id: number, family: number, opts: 
   };
 }
 
-function modelOf(type: number): Model | undefined {
+/** The name of a device type: the library's own, or the table's for a library without names. */
+export function modelOf(type: number): Model | undefined {
   const named = capture.modelOf(type);
   return named ? [named.model, named.variant] : TYPE_MODEL[type];
 }

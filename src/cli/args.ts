@@ -1,0 +1,148 @@
+/**
+ * The command line's grammar: words and options in any order. It is the grammar of the maker's
+ * older tool, so that one script runs against both.
+ */
+
+/** An option's text, or true when it was given without one. */
+export type OptionValue = string | true | undefined;
+export type Options = ReadonlyMap<string, string | true>;
+
+export interface ParsedArgs {
+  /** What is no option: the command word first. */
+  words: string[];
+  opts: Options;
+}
+
+/** Options that take the next word as their value. */
+export const VALUED: ReadonlySet<string> = new Set(
+  `device only slicing antennadelay file frames gap port salvos rate percent jitter ceiling config
+  count lead shape from to every bytes swing run firmware sw hw length flags offset rules header
+  vlan seconds comment hardware application clock porta portb channel slope prescale vstep back
+  interval last mode enable ppscomp tssource waitforsync forcepps ppsoutput portAts portBts a b
+  vlan-a vlan-b page hex 100tx 1000t`.split(/\s+/),
+);
+
+/** The feature switches, which take their on or off word after a blank too. */
+export const SWITCHES: ReadonlySet<string> = new Set([
+  "keepcrcerrors",
+  "keepcrc32",
+  "disablea",
+  "disableb",
+  "inline",
+  "loopback",
+  "timestamps",
+  "syncts",
+  "autonega",
+  "autonegb",
+]);
+
+const ON = ["on", "yes", "1", "true"];
+const OFF = ["off", "no", "0", "false"];
+const SHORT = new Map([
+  ["-d", "device"],
+  ["-p", "port"],
+]);
+
+export function parse(args: readonly string[]): ParsedArgs {
+  const words: string[] = [];
+  const opts = new Map<string, string | true>();
+  for (let i = 0; i < args.length; i++) {
+    const word = args[i] ?? "";
+    const next = args[i + 1];
+    const short = SHORT.get(word);
+    if (short !== undefined) {
+      // Takes the next word whatever it is.
+      if (next !== undefined) opts.set(short, next);
+      i++;
+      continue;
+    }
+    if (!word.startsWith("--")) {
+      words.push(word);
+      continue;
+    }
+    const [, name = "", value] = /^--([^=]*)(?:=(.*))?$/s.exec(word) ?? [];
+    if (value === undefined && next !== undefined && takes(name, next)) {
+      opts.set(name, next);
+      i++;
+    } else {
+      opts.set(name, value ?? true);
+    }
+  }
+  return { words, opts };
+}
+
+/** Whether the option consumes the word behind it. */
+function takes(name: string, next: string): boolean {
+  if (VALUED.has(name)) return !next.startsWith("--");
+  return SWITCHES.has(name) && [...ON, ...OFF].includes(next.toLowerCase());
+}
+
+/** Whether a presence option was given; with "=" and nothing behind it, it was not. */
+export function given(opts: Options, name: string): boolean {
+  return Boolean(opts.get(name));
+}
+
+/**
+ * Ends the run: the message goes to standard error, and no answer is printed. What has to be put
+ * back first belongs into a `finally`.
+ */
+export function die(message: string): never {
+  throw new Error(message);
+}
+
+/** Refuses a write that cannot be undone unless `--yes` was given. */
+export function needYes(opts: Options, what: string): void {
+  if (!given(opts, "yes")) die(`Refused: ${what} cannot be undone - add --yes to go ahead`);
+}
+
+/** 1 or 0 for an on/off option; undefined when it is absent. */
+export function onOff(value: OptionValue): 0 | 1 | undefined {
+  if (value === undefined) return undefined;
+  const word = value === true ? "on" : value.toLowerCase();
+  if (ON.includes(word)) return 1;
+  if (OFF.includes(word)) return 0;
+  return die(`expected on or off, got "${value}"`);
+}
+
+const INTEGER = /^(?:[+-]?\d+|0x[\da-f]+|0o[0-7]+|0b[01]+)$/i;
+
+/** The integer an option holds, as a 64-bit one when asked; undefined when it holds none. */
+export function numberOf(value: OptionValue): number | undefined;
+export function numberOf(value: OptionValue, wide: true): bigint | undefined;
+export function numberOf(value: OptionValue, wide = false): number | bigint | undefined {
+  const text = typeof value === "string" ? value.trim() : "";
+  if (!INTEGER.test(text)) return undefined;
+  return wide ? BigInt(text) : Number(text);
+}
+
+/**
+ * The whole number of an option within its range; undefined when the option is absent. Anything
+ * else ends the run, so ask before the first write.
+ */
+export function inRange(
+  opts: Options,
+  name: string,
+  low: number,
+  high: number,
+  message = `--${name} takes ${low} to ${high}`,
+): number | undefined {
+  if (!opts.has(name)) return undefined;
+  const number = numberOf(opts.get(name));
+  return number !== undefined && number >= low && number <= high ? number : die(message);
+}
+
+/** The bytes of a hexadecimal text; blanks, colons and dashes between them do not count. */
+export function hexBytes(value: OptionValue): Buffer | undefined {
+  const digits = typeof value === "string" ? value.replace(/[\s:-]/g, "") : "";
+  return /^(?:[\da-f]{2})+$/i.test(digits) ? Buffer.from(digits, "hex") : undefined;
+}
+
+/** 0 for port A, 1 for port B. */
+export function portOf(opts: Options): 0 | 1 {
+  const port = opts.get("port");
+  return typeof port === "string" && ["b", "1"].includes(port.toLowerCase()) ? 1 : 0;
+}
+
+export function letter(port: number): "A" | "B" {
+  return port ? "B" : "A";
+}

@@ -1,0 +1,24 @@
+/** What a command is given and what it answers. */
+
+import type { Options } from "./args.ts";
+
+export interface Call {
+  readonly opts: Options;
+  /** Whether the record will be printed and not the text. */
+  readonly json: boolean;
+  /** The words behind the command word. */
+  readonly words: readonly string[];
+}
+
+/** The same facts twice: the frame prints the record as JSON or the text line by line. */
+export interface Answer {
+  readonly record: unknown;
+  readonly text: readonly string[];
+  /** The run ends with exit code 1. */
+  readonly failed?: boolean;
+}
+
+export type Command = (call: Call) => Answer | Promise<Answer>;
+
+/** What every file in `commands/` exports: its commands by their command word. */
+export type Commands = Readonly<Record<string, Command>>;

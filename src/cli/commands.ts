@@ -1,0 +1,31 @@
+import type { Commands } from "./command.ts";
+
+type Load = () => Promise<{ commands: Commands }>;
+
+/** The command words by the file that holds them. Only the family that runs is set up. */
+const FAMILIES: readonly [words: string, load: Load][] = [
+  ["list restart reset", () => import("./commands/units.ts")],
+  [
+    "version info capabilities portstatus statistics capturestate",
+    () => import("./commands/status.ts"),
+  ],
+  ["features saved timing", () => import("./commands/features.ts")],
+  ["typefilter filter rawframe speedmode mode", () => import("./commands/filters.ts")],
+  ["update recovery typerecord", () => import("./commands/firmware.ts")],
+  ["sfpeeprom", () => import("./commands/sfpeeprom.ts")],
+  ["microburst", () => import("./commands/microburst.ts")],
+  ["diag", () => import("./commands/diag.ts")],
+  ["mirror metadata", () => import("./commands/mirror.ts")],
+  ["tunnel", () => import("./commands/tunnel.ts")],
+  ["pktgen pktgen10g", () => import("./commands/pktgen.ts")],
+  ["selftest", () => import("./commands/selftest.ts")],
+  ["wireshark", () => import("./commands/wireshark.ts")],
+  [
+    "phy speed capture sfp cablediag power directcapture cabletest portcontrol",
+    () => import("./commands/readers.ts"),
+  ],
+];
+
+export function family(word: string): Load | undefined {
+  return FAMILIES.find(([words]) => words.split(" ").includes(word))?.[1];
+}

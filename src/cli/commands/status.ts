@@ -1,0 +1,203 @@
+import { version as applicationVersion } from "../../../package.json";
+import { capsOf, legend } from "../../core/caps.ts";
+import * as capture from "../../main/capture.ts";
+import { ControlDevice } from "../../main/device/driver/control.ts";
+import { die, letter } from "../args.ts";
+import type { Answer, Call, Commands } from "../command.ts";
+import { hex2, hex4, num } from "../output.ts";
+import { failed, pick, refuse, unitLine, unitRecord } from "../units.ts";
+
+const UNKNOWN = "not available";
+
+function version({ opts }: Call): Answer {
+  const unit = pick(opts);
+  const versions = capture.versions(unit.handle);
+  const record = {
+    ...unitRecord(unit),
+    cli: applicationVersion.replace(/\.0$/, ""),
+    api: capture.apiVersion(),
+    driver: versions?.driver ?? null,
+    swFirmware: versions?.firmware ?? null,
+    hwFirmware: versions ? String(versions.fpga).padStart(4, "0") : null,
+  };
+  return {
+    record,
+    text: [
+      unitLine(unit),
+      `Command line utility version : ${record.cli}`,
+      `Kelvane API version : ${record.api ?? UNKNOWN}`,
+      `Driver version : ${record.driver ?? UNKNOWN}`,
+      `SW firmware version : ${record.swFirmware ?? UNKNOWN}`,
+      `HW firmware version : ${record.hwFirmware ?? UNKNOWN}`,
+    ],
+  };
+}
+
+const USB_MODES: Readonly<Record<number, string>> = {
+  1: "Full speed (USB 1.1)",
+  2: "High speed (USB 2)",
+  3: "SuperSpeed (USB 3)",
+};
+
+function info({ opts }: Call): Answer {
+  const unit = pick(opts);
+  const extra = capture.extraInfo(unit.handle);
+  const identifier = capture.identifier(unit.handle);
+  const family = capture.familyOf(unit.handle);
+  const usb = extra && (USB_MODES[extra.usbMode] ?? "unknown");
+  const text = [unitLine(unit)];
+  if (usb && usb !== "unknown") text.push(`USB: ${usb}`);
+  text.push(`HW identifier: ${identifier === null ? UNKNOWN : `0x${hex4(identifier)}`}`);
+  if (family !== null) text.push(`Family: 0x${hex2(family)}`);
+  return { record: { ...unitRecord(unit), usb, identifier, family }, text };
+}
+
+function capabilities({ opts, words }: Call): Answer {
+  if (words[0] === "legend") {
+    const entries = legend();
+    return {
+      record: entries,
+      text: ["Capabilities:", ...entries.map((cap) => `\t${cap.label}: ${cap.description}`)],
+    };
+  }
+  const unit = pick(opts);
+  const mask = capture.capabilities(unit.handle);
+  const caps = capsOf(mask);
+  const hex = `0x${mask.toString(16)}`;
+  return {
+    record: { ...unitRecord(unit), mask: hex, capabilities: caps },
+    text: [
+      unitLine(unit),
+      `Device's capabilities: (${hex})`,
+      ...caps.map((cap) => `\t${cap.label}: ${cap.present ? "Yes" : "No"}`),
+    ],
+  };
+}
+
+/** Words of the copper speed codes that mean a live link. */
+const SPEED = ["10 Mb/s", "100 Mb/s", "1 Gb/s", "10 Gb/s"];
+
+function portstatus({ opts }: Call): Answer {
+  const unit = pick(opts);
+  const status = capture.linkStatus(unit.handle);
+  if (!status) return die("the device did not answer for its link status");
+  const lines = status.rj45?.map(copperPort) ?? (status.sfp && cages(unit.handle, status.sfp));
+  if (!lines) return refuse(unit, "port status");
+  return {
+    record: { ...unitRecord(unit), ports: lines.map(({ record }) => record) },
+    text: [unitLine(unit), ...lines.map(({ line }) => `\t${line}`)],
+  };
+}
+
+type LinkStatus = NonNullable<ReturnType<typeof capture.linkStatus>>;
+
+function copperPort(status: NonNullable<LinkStatus["rj45"]>[number], index: number) {
+  const port = letter(index);
+  const speed = SPEED[status.speed] ?? null;
+  const up = speed !== null;
+  const duplex = status.duplex === 0 ? "full" : "half";
+  return {
+    record: { port, up, speed, duplex },
+    line: `Port ${port} : ${up ? `up, ${speed}, ${duplex} duplex` : "down"}`,
+  };
+}
+
+function cages(handle: number, status: NonNullable<LinkStatus["sfp"]>) {
+  // Asked once for both cages: the answer of a cage that does not tell its own rate.
+  const both = capture.speedMode10GAll(handle);
+  return status.map(({ present, linkValid, linkUp }, index) => {
+    const port = letter(index);
+    const oneGig = capture.speedMode10G(handle, index) ?? both;
+    const speed = oneGig === null ? null : oneGig ? "1 Gb/s" : "10 Gb/s";
+    const up = present && linkValid ? linkUp : null;
+    const state = !present ? "no module" : up === null ? "link state unknown" : up ? "up" : "down";
+    return {
+      record: { port, module: present, linkValid, up, speed },
+      line: `Port ${port} : ${state}, ${speed ?? "rate unknown"}`,
+    };
+  });
+}
+
+function statistics({ opts }: Call): Answer {
+  const unit = pick(opts);
+  const control = new ControlDevice();
+  const counters = control.counters(unit.handle);
+  if (!counters) return die("the device did not answer for its statistics");
+  const softwareDropped = control.dropped(unit.handle);
+  const ports = [0, 1].map((port) => {
+    const base = 5 + 5 * port;
+    const [frames = 0, crcErrors = 0, bytes = 0, under64 = 0, over1518 = 0] = counters.slice(base);
+    return { port: letter(port), frames, bytes, crcErrors, under64, over1518 };
+  });
+  const hardwareDropped = counters[15] ?? 0;
+  return {
+    record: { ...unitRecord(unit), ports, hardwareDropped, softwareDropped },
+    text: [
+      unitLine(unit),
+      ...ports.map(
+        ({ port, frames, bytes, crcErrors, under64, over1518 }) =>
+          `\tPort ${port} : ${num(frames)} frames, ${num(bytes)} bytes, ${num(crcErrors)} CRC ` +
+          `errors, ${num(under64)} under 64 bytes, ${num(over1518)} over 1518 bytes`,
+      ),
+      `\tDropped : ${num(hardwareDropped)} by the device, ${num(softwareDropped)} by the driver`,
+    ],
+  };
+}
+
+const CAPTURE_KINDS = {
+  none: "no capture",
+  disk: "a capture to disk (the driver writes the files)",
+  memory: "a memory capture (Wireshark through the extcap, or another program)",
+};
+
+function capturestate({ opts }: Call): Answer {
+  const unit = pick(opts);
+  const state = capture.captureState(unit.handle);
+  if (!state) {
+    const newer = "1.4.36 / 1.13.2 / macOS 2.3.1.0 and newer can";
+    return failed(unit, `this driver cannot say (${newer})`);
+  }
+  const { kind, running, statsValid, startMs, atMs, sync, received, dropped, accepted } = state;
+  const text = [`${unitLine(unit)}: ${CAPTURE_KINDS[kind]}`];
+  const row = (label: string, value: string) => text.push(`\t${label.padEnd(15)}: ${value}`);
+  if (running) {
+    if (startMs !== null) row("since", new Date(startMs).toLocaleString());
+    if (statsValid) {
+      const count = (value: number | null) => value ?? "not known per port";
+      for (const port of [0, 1] as const) {
+        const counts = [
+          `received ${count(received[port])}`,
+          `kept ${count(accepted[port])}`,
+          `dropped ${count(dropped[port])}`,
+        ];
+        row(`port ${letter(port)}`, counts.join(", "));
+      }
+    } else {
+      row("counters", "not available (statistics off, or just started)");
+    }
+  }
+  return {
+    record: {
+      ...unitRecord(unit),
+      kind,
+      running,
+      statsValid,
+      startMs,
+      atMs,
+      sync,
+      received,
+      dropped,
+      accepted,
+    },
+    text,
+  };
+}
+
+export const commands: Commands = {
+  version,
+  info,
+  capabilities,
+  portstatus,
+  statistics,
+  capturestate,
+};
