@@ -25,8 +25,8 @@ export interface UnitEntry {
   // scan
   /** Scans in a row that did not list the unit. */
   missed: number;
-  /** A restart was asked for: the unit leaves the bus and returns, under the same id or another. */
-  restarting?: boolean;
+  /** A restart was asked for: until then the unit may leave the bus at any moment. */
+  restartUntil?: number;
 
   // memcapture, and the background lookup of the sample pass
   /** The capture handle; 0 is one. */
@@ -43,14 +43,21 @@ export interface UnitEntry {
   // features
   features?: DetectorChoice;
 
-  // capops
+  // update
   updating?: boolean;
   updatingSince?: number;
   /** The window last asked for the update's progress, ms. */
   updateAskedAt?: number;
   /** How the update ended, while nobody has been told. */
   updateEnded?: { ret: number; progress: number };
+
+  // diskcapture
+  /** A capture to disk was started here and not stopped since. */
+  diskCapture?: boolean;
+  /** Its files carry the microburst records. */
   captureMbOn?: boolean;
+
+  // capops
   /** Where and when this process last set the unit's clock. */
   timeSetSource?: number;
   timeSetAt?: number;
@@ -71,7 +78,6 @@ export interface UnitEntry {
   lastRj45?: PerPort<CopperLink>;
   linkDoubt?: { a: boolean; b: boolean };
   linkClock?: PerPort<LinkClock>;
-  pktgenTick?: number;
   pktgenLast?: { running: boolean; sent: number } | null;
   dueAt?: Record<string, number>;
   lastSpeedMode?: PerPort<boolean>;
@@ -85,6 +91,8 @@ export interface UnitEntry {
 
   // cabletest
   cable?: CableState;
+  /** Tests under way that the user asked for. */
+  manualCableTests?: number;
 
   // traces
   railBase?: number;

@@ -1,0 +1,109 @@
+/**
+ * The device host: the one process that opens the device library and the units. Every register read
+ * blocks, and all of that happens here, so that the application and its window never wait.
+ */
+
+import * as capture from "./capture.ts";
+import { answer } from "./devicehost/calls.ts";
+import { endMonitors } from "./devicehost/diag.ts";
+import { stopCaptures } from "./devicehost/diskcapture.ts";
+import { units } from "./devicehost/entry.ts";
+import { mark, messageOf, post, safe } from "./devicehost/host.ts";
+import type { HostCall } from "./devicehost/messages.ts";
+import { sample } from "./devicehost/sample.ts";
+import { restartExpected, scan } from "./devicehost/scan.ts";
+import { writesEnded } from "./devicehost/update.ts";
+import { ser } from "./wire.ts";
+
+const FAST_SCAN_MS = 50;
+const FAST_SCAN_LIMIT_MS = 1500;
+/** The library registers units one after another: their number must hold still for so long. */
+const FAST_SCAN_SETTLE_MS = 500;
+const SCAN_MS = 2000;
+const SAMPLE_MS = 1000;
+const RESTART_SCAN_MS = 250;
+const LAST_WRITE_MS = 300_000;
+
+mark("devicehost evaluated");
+
+process.on("uncaughtException", (failure) => {
+  console.error(`[device host uncaught] ${messageOf(failure)}`);
+});
+// When to end is the application's to decide, also at a terminal.
+process.on("SIGINT", () => {});
+process.on("SIGHUP", () => {});
+// The application that read these lines may have died.
+process.stdout.on("error", () => {});
+process.stderr.on("error", () => {});
+
+process.on("message", (call: HostCall | null) => {
+  if (call?.kind === "quit") quit();
+  else if (call) serve(call);
+});
+process.on("disconnect", quit);
+
+async function serve(call: HostCall): Promise<void> {
+  const { seq } = call;
+  let result: unknown = null;
+  let error: string | null = null;
+  try {
+    result = ser((await answer(call)) ?? null);
+  } catch (failure) {
+    error = messageOf(failure);
+  }
+  if (seq !== undefined) post({ kind: "reply", seq, result, error });
+}
+
+/** Nothing that this process began may be cut off or run on without it. */
+async function quit(): Promise<void> {
+  safe(stopCaptures, "stopping captures")();
+  await endMonitors();
+  await writesEnded(LAST_WRITE_MS);
+  process.exit(0);
+}
+
+const guardedSample = safe(sample, "sample");
+
+/** A unit just found gets its first reading at once. */
+const guardedScan = safe(() => {
+  const before = units.size;
+  scan();
+  if (units.size === before) return;
+  mark(`scan: ${units.size} device(s)`);
+  if (units.size > before) guardedSample();
+}, "scan");
+
+/** The library fills its list shortly after it is initialised, on a thread of its own. */
+function wakeLibrary(): void {
+  if (capture.available()) capture.handleForMacSync("00:00:00:00:00:00");
+  mark("library bound and initialised");
+}
+
+function scanFast(): void {
+  const deadline = Date.now() + FAST_SCAN_LIMIT_MS;
+  let count = units.size;
+  let settledAt = Date.now();
+  const timer = setInterval(() => {
+    if (Date.now() > deadline) {
+      clearInterval(timer);
+      return;
+    }
+    guardedScan();
+    if (units.size !== count) {
+      count = units.size;
+      settledAt = Date.now();
+    } else if (count > 0 && Date.now() - settledAt > FAST_SCAN_SETTLE_MS) {
+      clearInterval(timer);
+    }
+  }, FAST_SCAN_MS);
+}
+
+safe(wakeLibrary, "waking the library")();
+guardedScan();
+mark("first scan done");
+scanFast();
+setInterval(guardedScan, SCAN_MS);
+setInterval(guardedSample, SAMPLE_MS);
+setInterval(() => {
+  if (restartExpected()) guardedScan();
+}, RESTART_SCAN_MS);

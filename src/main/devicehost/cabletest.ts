@@ -1,0 +1,101 @@
+/**
+ * Tests copper cables by itself, so that a bad one is reported before anybody notices the
+ * retransmissions. The test drops the link for a moment, so it runs once per stable gigabit link.
+ */
+
+import * as memcapture from "../../core/memcapture.ts";
+import type { CableTestReading, Reading } from "../../core/shared/reading.ts";
+import * as capture from "../capture.ts";
+import type { CableState, UnitEntry } from "./entry.ts";
+
+/** The capability of the copper PHY that carries the cable test. */
+const PHY_VSC8502 = 0x20000;
+const GIGABIT = 2;
+const CABLE_STABLE_POLLS = 3;
+const CABLE_COOLDOWN_MS = 300_000;
+
+/** While the PHY tests, its link registers read back meaningless. */
+export function cableTestRuns(entry: UnitEntry): boolean {
+  return Boolean(entry.cable?.running || entry.manualCableTests);
+}
+
+/** Started by every full reading and not waited for. */
+export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promise<void> {
+  if (!(entry.info.opts & PHY_VSC8502) || !rj45) return;
+  entry.cable ??= {
+    stable: [0, 0],
+    armed: [true, true],
+    lastRun: [0, 0],
+    checking: false,
+    running: false,
+    result: [null, null],
+  };
+  const { cable } = entry;
+  if (cableTestRuns(entry)) return;
+
+  for (const port of [0, 1] as const) {
+    if (rj45[port].speed === GIGABIT) {
+      cable.stable[port]++;
+    } else {
+      cable.stable[port] = 0;
+      cable.armed[port] = true;
+    }
+  }
+  const port = ([0, 1] as const).find((candidate) => isDue(cable, candidate));
+  if (port === undefined || cable.checking) return;
+
+  cable.checking = true;
+  const handle = await memcapture.ddHandleOf(entry).finally(() => {
+    cable.checking = false;
+  });
+  // The link, or a test by hand, may have changed its mind during the wait.
+  const wanted = isDue(cable, port) && !cableTestRuns(entry);
+  if (wanted && handle !== null && mayTakePhy(handle, port)) {
+    await runTest(cable, handle, port);
+  }
+}
+
+function isDue(cable: CableState, port: 0 | 1): boolean {
+  return (
+    cable.armed[port] &&
+    cable.stable[port] >= CABLE_STABLE_POLLS &&
+    Date.now() - cable.lastRun[port] >= CABLE_COOLDOWN_MS
+  );
+}
+
+/** The test takes the PHY away for about ten seconds. */
+function mayTakePhy(handle: number, port: 0 | 1): boolean {
+  const features = capture.featuresGet(handle);
+  // An inline tap must react to its PHY at once.
+  if (!features || features.InlineMode === 1) return false;
+  if (capture.pktGenStats(handle)?.some(({ running }) => running)) return false;
+  const eee = capture.eeeStatus(handle, port);
+  return eee?.Local100BASETX !== 1 && eee?.Local1000BASET !== 1;
+}
+
+async function runTest(cable: CableState, handle: number, port: 0 | 1): Promise<void> {
+  cable.armed[port] = false;
+  cable.lastRun[port] = Date.now();
+  cable.running = true;
+  try {
+    const result = await capture.cableTest1G(handle, port);
+    if (result) cable.result[port] = { ...result, at: Date.now(), auto: true };
+  } finally {
+    cable.running = false;
+  }
+}
+
+/** A test the user asked for; the automatic one of that port waits its full time again. */
+export async function manualCableTest(
+  entry: UnitEntry,
+  handle: number,
+  port: number,
+): Promise<Omit<CableTestReading, "at" | "auto"> | null> {
+  if (entry.cable) entry.cable.lastRun[port ? 1 : 0] = Date.now();
+  entry.manualCableTests = (entry.manualCableTests ?? 0) + 1;
+  try {
+    return await capture.cableTest1G(handle, port);
+  } finally {
+    entry.manualCableTests--;
+  }
+}

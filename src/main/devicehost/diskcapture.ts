@@ -1,0 +1,133 @@
+/** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
+
+import * as memcapture from "../../core/memcapture.ts";
+import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
+import * as tunnelend from "../../core/tunnelend.ts";
+import * as capture from "../capture.ts";
+import { captureMetadata } from "./capturetexts.ts";
+import { type UnitEntry, units } from "./entry.ts";
+import { META_DRIVER } from "./gates.ts";
+import { messageOf } from "./host.ts";
+
+const CACHE_BYTES = 512 * 1024 * 1024;
+const FORMAT_PCAPNG = 0;
+/** The library's result code when it cannot create the file. */
+const CANNOT_CREATE_FILE = -6;
+
+export type DiskCapture = Partial<CaptureConfig> & { comment?: string };
+
+export async function startCapture(
+  entry: UnitEntry,
+  config: DiskCapture,
+): Promise<{ ok: true } | { error: string }> {
+  const handle = await workingHandle(entry);
+  if (handle === null) return { error: "capture engine not available (KelvaneAPI.dll)" };
+
+  // Over a half-finished capture a start fails and leaves the engine unfit for every later one.
+  capture.ddStop(handle);
+  entry.statsBase = undefined;
+  if (!capture.ddConfigure(handle, engineConfig(config))) {
+    endCapture(entry, handle);
+    return { error: "configuration rejected" };
+  }
+  // The configuration settles what the texts describe, and the start creates the first file.
+  nameFiles(entry, handle, config);
+  capture.captureStatsEnabled(handle, config.stats !== false);
+  if (entry.info.tenG) recordBursts(entry, handle, config.microburst === true);
+
+  await tunnelend.pause(entry, "capture");
+  await memcapture.ringFlush(entry);
+  if (capture.ddStart(handle)) {
+    entry.diskCapture = true;
+    return { ok: true };
+  }
+  endCapture(entry, handle);
+  const error = refusal(capture.ddStatus(handle)?.error, config);
+  console.log(`[capture start refused on ${entry.info.mac ?? "the unit"}: ${error}]`);
+  return { error };
+}
+
+export function stopCapture(entry: UnitEntry): boolean {
+  const handle = entry.ddHandle ?? null;
+  const stopped = handle !== null && capture.ddStop(handle);
+  endCapture(entry, handle);
+  return stopped;
+}
+
+/** Ends the captures begun here, so that what their caches hold reaches the disk. */
+export function stopCaptures(): void {
+  for (const entry of units.values()) {
+    if (entry.diskCapture) stopCapture(entry);
+  }
+}
+
+/** Leaves the unit as a memory capture expects it, and its stream to tunnel termination. */
+function endCapture(entry: UnitEntry, handle: number | null): void {
+  entry.diskCapture = false;
+  if (entry.captureMbOn && handle !== null) {
+    capture.captureMicroburstSet(handle, false);
+    entry.captureMbOn = false;
+  }
+  tunnelend.resume(entry, "capture");
+}
+
+/** A handle from before the unit enumerated again fails its first read. */
+async function workingHandle(entry: UnitEntry): Promise<number | null> {
+  const handle = await memcapture.ddHandleOf(entry);
+  if (handle === null || capture.featuresGet(handle)) return handle;
+  entry.ddHandle = null;
+  return memcapture.ddHandleOf(entry);
+}
+
+function engineConfig(config: DiskCapture): Parameters<typeof capture.ddConfigure>[1] {
+  return {
+    Loop: config.loop ? 1 : 0,
+    StopIfCacheFull: 0,
+    FileFormat: FORMAT_PCAPNG,
+    MaximumFileSize: BigInt(config.fileSize || 0),
+    MaximumCacheSize: BigInt(config.cacheBytes || CACHE_BYTES),
+    FilesNumber: config.filesNumber || 0,
+    MaximumFileDuration: config.fileDuration || 0,
+    FullFrame: config.rawFrame ? 1 : 0,
+    CaptureDirectory: config.directory ?? "",
+    FilenamePattern: config.pattern || DEFAULT_PATTERN,
+    AlignToClock: config.alignToClock ? 1 : 0,
+    LocalTimeNames: config.localTime ? 1 : 0,
+  };
+}
+
+function nameFiles(entry: UnitEntry, handle: number, config: DiskCapture): void {
+  try {
+    if (capture.captureMetadataSet(handle, captureMetadata(entry, handle, config))) return;
+    const needed = META_DRIVER.join(".");
+    console.log(
+      `[capture metadata refused by the driver (${driverOf(entry)}; it needs ${needed}) - the files will not say what took them]`,
+    );
+  } catch (failure) {
+    console.log(`[capture metadata not written: ${messageOf(failure)}]`);
+  }
+}
+
+/** The setting stays in the driver, so it is made at every start. */
+function recordBursts(entry: UnitEntry, handle: number, wanted: boolean): void {
+  const answer = capture.captureMicroburstSet(handle, wanted);
+  entry.captureMbOn = wanted && answer === 0;
+  if (wanted && answer !== 0) {
+    console.log(
+      `[microburst records not in the file: the driver refused (${driverOf(entry)}, answer ${answer})]`,
+    );
+  }
+}
+
+function driverOf({ info }: UnitEntry): string {
+  return info.driver ?? "version unknown";
+}
+
+function refusal(code: number | undefined, config: DiskCapture): string {
+  const reason =
+    code === CANNOT_CREATE_FILE
+      ? "cannot create the capture file - check the folder, permissions, or a file open in another program"
+      : `capture engine refused to start (error ${code ?? "?"})`;
+  const pattern = config.pattern || DEFAULT_PATTERN;
+  return `${reason} (folder ${config.directory ?? ""}, file name ${pattern})`;
+}

@@ -1,0 +1,99 @@
+/**
+ * The pass over the units, once a second: a reading of each, or a heartbeat of one that must not be
+ * touched. It never gives way from start to end, and takes the units one after another: their
+ * transactions share one bus.
+ */
+
+import type { Reading } from "../../core/shared/reading.ts";
+import * as device from "../device/index.ts";
+import * as selftest from "../selftest.ts";
+import { maybeCableTest } from "./cabletest.ts";
+import { type UnitEntry, units } from "./entry.ts";
+import { mark, post } from "./host.ts";
+import { type Lap, readUnit } from "./reading.ts";
+import { scan } from "./scan.ts";
+import { followUpdate } from "./update.ts";
+
+/** A unit whose registers stop answering would turn every read into seconds of waiting. */
+const SLOW_PASS_MS = 2000;
+const BACKOFF_MS = 5000;
+
+let isFirst = true;
+
+export function sample(): void {
+  let updateEnded = false;
+  for (const entry of units.values()) {
+    const started = Date.now();
+    if (started < (entry.backoffUntil ?? 0)) {
+      postHeartbeat(entry, { slow: true });
+    } else if (entry.updating) {
+      // The write goes through the unit's control path: not one register is touched meanwhile.
+      postHeartbeat(entry, { updating: true });
+      updateEnded = followUpdate(entry) || updateEnded;
+    } else if (selftest.isRunning(entry.info.id)) {
+      // More reads than these would cost the test's capture frames.
+      const links = device.links(entry.device);
+      const speedMode = entry.info.tenG ? device.speedMode(entry.device) : null;
+      postHeartbeat(entry, { links, rj45: links?.rj45, speedMode });
+    } else {
+      sampleUnit(entry, started);
+    }
+  }
+  if (updateEnded) scan();
+}
+
+function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {
+  const payload: Reading = {
+    id: entry.info.id,
+    at: Date.now(),
+    selfTest: true,
+    links: entry.lastLinks ?? null,
+    rj45: entry.lastRj45,
+    ...more,
+  };
+  post({ kind: "sample", payload });
+}
+
+function sampleUnit(entry: UnitEntry, started: number): void {
+  const costs: [group: string, ms: number][] = [];
+  let lapStart = started;
+  const lap: Lap = (group) => {
+    const now = Date.now();
+    costs.push([group, now - lapStart]);
+    lapStart = now;
+  };
+  const reading = readUnit(entry, lap);
+  maybeCableTest(entry, reading).catch(() => {});
+  if (isFirst) {
+    isFirst = false;
+    mark(`first sample posted for ${entry.info.id}`);
+  }
+  post({ kind: "sample", payload: reading });
+
+  const took = Date.now() - started;
+  if (took > SLOW_PASS_MS) {
+    entry.backoffUntil = Date.now() + BACKOFF_MS;
+    console.log(slowLine(entry, reading, took, costs));
+  }
+}
+
+function slowLine(
+  { info, features }: UnitEntry,
+  reading: Reading,
+  took: number,
+  costs: [group: string, ms: number][],
+): string {
+  const worst = costs
+    .filter(([, ms]) => ms >= 50)
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, 3)
+    .map(([group, ms]) => `${group} ${ms} ms`);
+  const detectors = features?.microburst.map((on) => (on ? "on" : "off")) ?? ["off", "off"];
+  const bursts = reading.summary?.map((second) => second?.bursts ?? "-") ?? ["-", "-"];
+  return [
+    `[device ${info.id}: slow, ${took} ms (${worst.join(", ")})`,
+    `FPGA ${info.fpga ?? "?"}, firmware ${info.firmware ?? "?"}`,
+    `detectors ${detectors.join("/")}, bursts ${bursts.join("/")}`,
+    `${reading.senders?.length ?? 0} sender tables]`,
+  ].join("; ");
+}

@@ -1,0 +1,183 @@
+/** Keeps the map of units in step with what the device library lists, and publishes it. */
+
+import * as capturelock from "../../core/capturelock.ts";
+import type { DeviceInfo } from "../../core/shared/devices.ts";
+import * as tunnelend from "../../core/tunnelend.ts";
+import * as capture from "../capture.ts";
+import * as device from "../device/index.ts";
+import * as features from "../features.ts";
+import { type UnitEntry, units } from "./entry.ts";
+import { MBREC_DRIVER, versionAtLeast } from "./gates.ts";
+import { HOST_START, post } from "./host.ts";
+
+/** Scans in a row that must find nothing before a unit, or the library, counts as gone. */
+const GONE_AFTER = 3;
+/** The library's list is empty for its first moments; the window would leave its page for that. */
+const SILENT_START_MS = 1500;
+/** A unit whose firmware is being written may leave the list meanwhile. */
+const UPDATE_GRACE_MS = 300_000;
+
+const OPT_BASIC = 0x1;
+const OPT_SPAN = 0x4;
+
+const manager = new device.Manager();
+
+/** Scans in a row that found the library unusable. */
+let unavailable = 0;
+
+/** A restarted unit leaves the bus and is back within seconds, under the same id or another. */
+const RESTART_MS = 30_000;
+let restartUntil = 0;
+
+/** The unit was told to restart: the first scan without it drops it, even when it is the only one. */
+export function expectRestart(entry: UnitEntry): void {
+  restartUntil = Date.now() + RESTART_MS;
+  entry.restartUntil = restartUntil;
+}
+
+/** While a unit may leave or return at any moment, the scans come closer together. */
+export function restartExpected(): boolean {
+  return Date.now() < restartUntil;
+}
+
+export function scan(): void {
+  if (!manager.available()) {
+    unavailable++;
+    if (unavailable >= GONE_AFTER) {
+      for (const entry of units.values()) drop(entry);
+      const reason = capture.loadFailure() ?? null;
+      post({ kind: "devices", payload: { available: false, devices: [], reason } });
+    }
+    return;
+  }
+  unavailable = 0;
+
+  const listed = manager.list();
+  if (listed.length === 0 && units.size === 0 && Date.now() - HOST_START < SILENT_START_MS) return;
+
+  for (const found of listed) {
+    if (!units.has(found.id)) add(found);
+  }
+  const seen = new Set(listed.map(({ id }) => id));
+  for (const entry of [...units.values()]) {
+    if (seen.has(entry.info.id)) {
+      entry.missed = 0;
+    } else if (isGone(entry, seen.size > 0)) {
+      drop(entry);
+    }
+  }
+  publish();
+}
+
+function publish(): void {
+  const payload = {
+    recovery: capture.recoveryPresent(),
+    available: true as const,
+    legend: capture.optionLegend(),
+    devices: [...units.values()].map((entry) => ({
+      ...entry.info,
+      updating: entry.updating ?? false,
+    })),
+  };
+  post({ kind: "devices", payload });
+}
+
+function add(found: device.Device): void {
+  const entry: UnitEntry = { device: found, info: describe(found), missed: 0 };
+  units.set(found.id, entry);
+  clearSilencedBranches(entry);
+  clearTunnelCut(entry);
+  if (entry.info.tenG) features.quiet(entry);
+}
+
+/**
+ * A unit missing from a list that names others was unplugged. An empty list alone proves nothing: a
+ * busy control endpoint can empty it for a moment.
+ */
+function isGone(entry: UnitEntry, othersListed: boolean): boolean {
+  const now = Date.now();
+  if (now < (entry.restartUntil ?? 0)) return true;
+  if (entry.updating && now - (entry.updatingSince ?? 0) < UPDATE_GRACE_MS) return false;
+  entry.missed++;
+  return othersListed || entry.missed >= GONE_AFTER;
+}
+
+/** What this process still holds of the unit would be refused to other programs. */
+function drop(entry: UnitEntry): void {
+  units.delete(entry.info.id);
+  tunnelend.shutdown(entry).catch(() => {});
+  capturelock.release(entry.info.mac);
+}
+
+export function describe(found: device.Device): DeviceInfo {
+  const { id, family, info } = found;
+  const { name, model, variant, type, sfp, tenG, gps, portMap } = info;
+  const versions = device.versions(found);
+  return {
+    id,
+    family,
+    name,
+    model,
+    variant,
+    type,
+    sfp,
+    tenG,
+    driver: versions?.driver ?? null,
+    firmware: versions?.firmware ?? null,
+    fpga: versions?.fpga ?? null,
+    fpgaKind: tenG ? fpgaKindOf(found, versions?.fpga) : null,
+    captureMb: tenG && versions ? captureMbOf(versions) : null,
+    gps,
+    // A library that cannot say would else take every page from the unit.
+    opts: found.opts || OPT_BASIC | OPT_SPAN,
+    apiVersion: capture.apiVersion(),
+    mac: device.mac(found),
+    usbMode: device.usbMode(found),
+    portMap,
+  };
+}
+
+const FPGA_KIND_REGISTER = 0x0005;
+const FPGA_KIND_GENERATOR = 1;
+/** The first bitstream that comes in two kinds. */
+const FPGA_KINDS = 470;
+
+function fpgaKindOf(found: device.Device, fpga = 0): "capture" | "generator" {
+  if (fpga < FPGA_KINDS) return "capture";
+  const kind = device.fpgaPeek(found, FPGA_KIND_REGISTER)?.[0];
+  return kind === FPGA_KIND_GENERATOR ? "generator" : "capture";
+}
+
+/** The first bitstream whose captures can carry the microburst records. */
+const FPGA_CAPTURE_MB = 480;
+
+function captureMbOf({ fpga, driver }: { fpga: number; driver: string }): "ok" | "driver" | null {
+  if (fpga < FPGA_CAPTURE_MB) return null;
+  return versionAtLeast(driver, MBREC_DRIVER) ? "ok" : "driver";
+}
+
+const CAPTURE_SILENCED = 0x08;
+
+/** The Link Scope silences the capture while it sweeps; killed in a sweep, it left it silenced. */
+function clearSilencedBranches({ device: unit, info }: UnitEntry): void {
+  const mask = device.fpgaPeek(unit, device.REG.FEATURES)?.[0] ?? 0;
+  if (mask & CAPTURE_SILENCED) {
+    device.fpgaPoke(unit, device.REG.FEATURES, [mask & ~CAPTURE_SILENCED]);
+    console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
+  }
+}
+
+/** The stage that cuts tunnel headers off, per port. */
+const TUNNEL_CUT = [0x0188, 0x01c0];
+const FPGA_TUNNEL_CUT = 448;
+
+/** Tunnel termination arms the stage again when it is still wanted. */
+function clearTunnelCut({ device: unit, info }: UnitEntry): void {
+  if ((info.fpga ?? 0) < FPGA_TUNNEL_CUT) return;
+  for (const base of TUNNEL_CUT) {
+    if (device.fpgaPeek(unit, base)?.[0]) {
+      device.fpgaPoke(unit, base, [0]);
+      console.log(`[device ${info.id} was left de-tunnelling at 0x${base.toString(16)} - cleared]`);
+    }
+  }
+}

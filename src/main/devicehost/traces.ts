@@ -1,0 +1,115 @@
+/** Written traces of what a bench wants to look up later: link changes and sagging supplies. */
+
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { LinkReading } from "../../core/shared/reading.ts";
+import { replaceFile } from "../../core/tempfiles.ts";
+import * as device from "../device/index.ts";
+import type { LinkTrace, UnitEntry } from "./entry.ts";
+import { logEvent } from "./events.ts";
+
+/** Outside tools watch this file. */
+const LINKSTATE_FILE = process.env.KELVANE_LINKSTATE || join(tmpdir(), "kelvane-linkstate.json");
+
+/** The links of every unit seen by this process, by MAC. */
+const linkState: Record<string, LinkTrace & { at: number; fpga: number }> = {};
+
+/** The lock bits above the link bits flicker in an empty cage every few seconds. */
+const LINK_BITS = 0x03;
+
+export function linkTrace(entry: UnitEntry, links: LinkReading): void {
+  const { mac, tenG, fpga } = entry.info;
+  if (mac === null) return;
+  const speed = tenG ? register(entry, device.REG.SPEED_MODE) : null;
+  const now: LinkTrace = {
+    a: links.a,
+    b: links.b,
+    reg: tenG ? register(entry, device.REG.LINK_STATUS) : null,
+    speed: speed === null ? null : speed & LINK_BITS,
+  };
+  const was = entry.linkTraced;
+  if (was && hasChanged(was, now)) {
+    const change = (text: (state: LinkTrace) => string) => `${text(was)}->${text(now)}`;
+    const parts = [
+      `[link ${clockTime(true)} ${mac}`,
+      `A ${change(({ a }) => upOrDown(a))}`,
+      `B ${change(({ b }) => upOrDown(b))}`,
+      `0x011d ${change(({ reg }) => (reg === null ? "?" : hexByte(reg)))}`,
+      `1G-bits ${change((state) => String(state.speed ?? "?"))}${coreRail(entry)}]`,
+    ];
+    console.log(parts.join(" "));
+  }
+  entry.linkTraced = now;
+  linkState[mac] = { ...now, at: Date.now(), fpga: fpga ?? 0 };
+  try {
+    replaceFile(LINKSTATE_FILE, JSON.stringify(linkState));
+  } catch {
+    // A bench that wants the file sees that it is not there.
+  }
+}
+
+function register(entry: UnitEntry, address: number): number | null {
+  return device.fpgaPeek(entry.device, address)?.[0] ?? null;
+}
+
+function hasChanged(was: LinkTrace, now: LinkTrace): boolean {
+  const linkBits = ({ reg }: LinkTrace) => (reg === null ? null : reg & LINK_BITS);
+  return (
+    was.a !== now.a || was.b !== now.b || was.speed !== now.speed || linkBits(was) !== linkBits(now)
+  );
+}
+
+function coreRail(entry: UnitEntry): string {
+  const power = entry.info.tenG ? device.xadc(entry.device) : null;
+  if (!power || !Number.isFinite(power.vccint)) return "";
+  return ` vccint ${fixed(power.vccint, 3)} V (min ${fixed(power.vccintMin, 3)})`;
+}
+
+const RAIL_MIN_V = 0.95;
+/** On a monitor that reads with an offset, the sag below its own first reading is what counts. */
+const RAIL_SAG_V = 0.03;
+const RAIL_REPEAT_MS = 10_000;
+
+export function railTrace(entry: UnitEntry): void {
+  const { mac, tenG } = entry.info;
+  const power = tenG && mac !== null ? device.xadc(entry.device) : null;
+  if (!power || !Number.isFinite(power.vccint)) return;
+  const { vccint } = power;
+  entry.railBase ??= vccint;
+  const low = vccint < RAIL_MIN_V || vccint < entry.railBase - RAIL_SAG_V;
+  const changed = low !== (entry.railLow ?? false);
+  const now = Date.now();
+  if (!changed && !(low && now - (entry.railSaid ?? 0) >= RAIL_REPEAT_MS)) return;
+
+  const volts = fixed(vccint, 3);
+  console.log(
+    `[power ${clockTime(false)} ${mac} vccint ${volts} V` +
+      ` (first ${fixed(entry.railBase, 3)}, min ${fixed(power.vccintMin, 3)})` +
+      ` vccbram ${fixed(power.vccbram, 3)} die ${fixed(power.tempC, 0)} C ${low ? "LOW" : "back"}]`,
+  );
+  if (changed) {
+    logEvent(entry, "Power", low ? `VCCINT down to ${volts} V` : `VCCINT back at ${volts} V`);
+  }
+  entry.railLow = low;
+  entry.railSaid = now;
+}
+
+function fixed(value: number, digits: number): string {
+  return Number.isFinite(value) ? value.toFixed(digits) : "?";
+}
+
+function upOrDown(up: boolean): string {
+  return up ? "up" : "down";
+}
+
+function hexByte(value: number): string {
+  return `0x${value.toString(16).padStart(2, "0")}`;
+}
+
+/** Local time of day. */
+function clockTime(withMs: boolean): string {
+  const now = new Date();
+  const two = (value: number) => String(value).padStart(2, "0");
+  const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(two).join(":");
+  return withMs ? `${time}.${String(now.getMilliseconds()).padStart(3, "0")}` : time;
+}
