@@ -89,9 +89,7 @@ function portstatus({ opts }: Call): Answer {
   };
 }
 
-type LinkStatus = NonNullable<ReturnType<typeof capture.linkStatus>>;
-
-function copperPort(status: NonNullable<LinkStatus["rj45"]>[number], index: number) {
+function copperPort(status: capture.Rj45Port, index: number) {
   const port = letter(index);
   const speed = SPEED[status.speed] ?? null;
   const up = speed !== null;
@@ -102,7 +100,7 @@ function copperPort(status: NonNullable<LinkStatus["rj45"]>[number], index: numb
   };
 }
 
-function cages(handle: number, status: NonNullable<LinkStatus["sfp"]>) {
+function cages(handle: number, status: readonly capture.SfpPort[]) {
   // Asked once for both cages: the answer of a cage that does not tell its own rate.
   const both = capture.speedMode10GAll(handle);
   return status.map(({ present, linkValid, linkUp }, index) => {

@@ -14,8 +14,6 @@ const FPGA_STRETCHED_WINDOWS = 393;
 /** Finished seconds a unit holds when its event ring does not say. */
 const DEFAULT_DEPTH = 4;
 
-type Settings<Wrapper extends (id: number, settings: never) => unknown> = Parameters<Wrapper>[1];
-
 export function microburst(device: Device, port: number, clearPeaks = true): DetectorStatus | null {
   const status = capture.microburstStatus(device.id, port, clearPeaks);
   if (!status) return null;
@@ -24,10 +22,7 @@ export function microburst(device: Device, port: number, clearPeaks = true): Det
 }
 
 /** Adds the load of each peak-hold window, in percent of what the link carries in it. */
-export function withLoad(
-  status: NonNullable<ReturnType<typeof capture.microburstStatus>>,
-  windowScale: 1 | 8,
-): DetectorStatus {
+export function withLoad(status: capture.MicroburstStatus, windowScale: 1 | 8): DetectorStatus {
   const bytesPerClock = status.linkBytesPerClock || (status.link1g ? 0.8 : 8);
   const windowPct = MB_WINDOW_CLOCKS.map((clocks, i) => {
     const capacity = clocks * windowScale * bytesPerClock;
@@ -84,10 +79,7 @@ export function microburstGetRate(device: Device, port: number) {
 }
 
 /** Arms the unit's own sweep of a receiver's eye; its result arrives in the capture stream. */
-export function eyeScanStart(
-  device: Device,
-  scan: Settings<typeof capture.eyeScanStart> = {},
-): boolean {
+export function eyeScanStart(device: Device, scan: capture.EyeScanSettings = {}): boolean {
   return capture.eyeScanStart(device.id, scan);
 }
 

@@ -1,3 +1,4 @@
+import type { FieldFilterRecord, TypeSelection } from "../../core/shared/unitrecords.ts";
 import type { Device } from "./device.ts";
 
 /**
@@ -50,10 +51,7 @@ export const TYPE_BITS = {
   l4other: 63,
 } as const;
 
-export type PacketType = keyof typeof TYPE_BITS;
-
-/** Which packet types pass. */
-export type TypeSelection = Record<PacketType, boolean>;
+type PacketType = keyof typeof TYPE_BITS;
 
 const PACKET_TYPES = Object.keys(TYPE_BITS) as PacketType[];
 const ALL_TYPES = 0xffff_ffff_ffff_ffffn;
@@ -70,22 +68,10 @@ export const FIELD_FLAGS = {
   VLAN_ID: 0x80,
 } as const;
 
-export interface FieldFilterRecord {
-  /** Travels beside the packed record. */
-  enabled: boolean;
-  flags: number;
-  /** Pairs of which either side may match: 0x01 the MACs, 0x02 the IPs, 0x04 the ports. */
-  mode: number;
-  /** Addresses lie least significant byte first; an IPv4 address fills the first four. */
-  dstMac: number[];
-  srcMac: number[];
-  dstIp: number[];
-  srcIp: number[];
-  dstPort: number;
-  srcPort: number;
-  vlanId: number;
-}
-
+/**
+ * What the packed record holds; the enable travels beside it. Addresses lie least significant byte
+ * first. `mode` names the pairs of which either side may match: 1 the MACs, 2 the IPs, 4 the ports.
+ */
 export type FieldSettings = Omit<FieldFilterRecord, "enabled">;
 
 /** Where the packed record holds what; numbers are little-endian. */
@@ -113,11 +99,11 @@ const VLAN_BYTES = 0x0003;
 
 export function selectionOf(mask: bigint): TypeSelection {
   const passes = (type: PacketType) => ((mask >> BigInt(TYPE_BITS[type])) & 1n) === 1n;
-  return Object.fromEntries(PACKET_TYPES.map((type) => [type, passes(type)])) as TypeSelection;
+  return Object.fromEntries(PACKET_TYPES.map((type) => [type, passes(type)]));
 }
 
 /** Bits without a name stay set. */
-export function maskOf(selection: Partial<TypeSelection>): bigint {
+export function maskOf(selection: TypeSelection): bigint {
   return PACKET_TYPES.filter((type) => !selection[type]).reduce(
     (mask, type) => mask & ~(1n << BigInt(TYPE_BITS[type])),
     ALL_TYPES,
@@ -129,7 +115,7 @@ export function typeFilter(device: Device): TypeSelection | null {
   return mask === null ? null : selectionOf(mask);
 }
 
-export function setTypeFilter(device: Device, selection: Partial<TypeSelection>): boolean {
+export function setTypeFilter(device: Device, selection: TypeSelection): boolean {
   return device.ctrl.typeFilterSet(device.id, maskOf(selection));
 }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import type { GeneratorDescriptor } from "../capture.ts";
 import { encodeTable, type GeneratorTable } from "./generatortable.ts";
-import type { GeneratorDescriptor } from "./pktgen.ts";
 
 const frame = (length: number, more: Partial<GeneratorDescriptor> = {}): GeneratorDescriptor => ({
   data: Uint8Array.from({ length }, (_, i) => i + 1),

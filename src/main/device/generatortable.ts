@@ -3,7 +3,7 @@
  * record for each frame, and the upper bounds of random gaps.
  */
 
-import type { GeneratorDescriptor } from "./pktgen.ts";
+import type { GeneratorDescriptor } from "../capture.ts";
 
 export const MAX_FRAMES = 255;
 

@@ -1,38 +1,11 @@
 import { createHash } from "node:crypto";
-import type * as capture from "../capture.ts";
+import type { GeneratorDescriptor, GeneratorProfile } from "../capture.ts";
 import { fpgaVersion } from "./detector.ts";
 import type { Device } from "./device.ts";
 import { encodeTable, MAX_FRAMES } from "./generatortable.ts";
 import { featureMask, fpgaPoke } from "./registers.ts";
 
-/** One frame of the generator's table. A missing number counts as 0, a missing flag as false. */
-export interface GeneratorDescriptor {
-  /** The frame without its FCS; a raw frame carries its preamble bytes and its FCS itself. */
-  data: Uint8Array;
-  /** The idle after the frame, in 8-byte words. */
-  gapWords?: number;
-  /** Above `gapWords`: each gap is drawn at random up to this. */
-  gapMaxWords?: number;
-  /** The output port, obeyed when the route leaves it to the frames. */
-  port?: number;
-  /** Not 0 for a raw frame: the number of its preamble bytes. */
-  rawPreamble?: number;
-  badFcs?: boolean;
-  /** How the address and port fields change between sendings: 0 not, 1 up, 2 down, 3 at random. */
-  srcMode?: number;
-  dstMode?: number;
-  sportMode?: number;
-  dportMode?: number;
-  srcOffset?: number;
-  dstOffset?: number;
-  sportOffset?: number;
-  dportOffset?: number;
-  /** Checksums the unit recomputes: the first when an address changes, the second with any field. */
-  ck1Offset?: number;
-  ck2Offset?: number;
-}
-
-export type GeneratorProfile = Parameters<typeof capture.pktgenProfileSet>[1];
+export type { GeneratorDescriptor, GeneratorProfile };
 
 const GENERATOR_FUNCTION = 0x04;
 /** Before this FPGA version no function had an enable of its own. */

@@ -1,3 +1,4 @@
+import type { SfpDom, SfpModule } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
 
@@ -9,37 +10,6 @@ const IDENTITY_LENGTH = 128;
 const IDENTITY_NEEDED = 96;
 const DOM_OFFSET = 96;
 const DOM_LENGTH = 10;
-
-export interface SfpModule {
-  present: boolean;
-  identifier: number;
-  connector: number;
-  vendor: string;
-  partNumber: string;
-  revision: string;
-  serial: string;
-  dateCode: string;
-  /** nm */
-  wavelength: number;
-  nominalRateMbps: number;
-  /** The module has live diagnostics. */
-  diagnostics: boolean;
-  ccBaseOk: boolean;
-  ccExtOk: boolean;
-  /** Base64 of the bytes as read. */
-  raw: string;
-}
-
-export interface SfpDiagnostics {
-  tempC: number;
-  vccV: number;
-  biasmA: number;
-  txuW: number;
-  /** Null without any power. */
-  txdBm: number | null;
-  rxuW: number;
-  rxdBm: number | null;
-}
 
 export function sfpRead(
   device: Device,
@@ -66,7 +36,7 @@ export function sfpModule(device: Device, port: number): SfpModule | null {
   return page && decodeModule(page);
 }
 
-export function sfpDom(device: Device, port: number): SfpDiagnostics | null {
+export function sfpDom(device: Device, port: number): SfpDom | null {
   const fields = sfpRead(device, port, PAGE_DIAGNOSTICS, DOM_OFFSET, DOM_LENGTH);
   return fields && decodeDiagnostics(fields);
 }
@@ -96,7 +66,7 @@ export function decodeModule(page: Uint8Array): SfpModule | null {
 }
 
 /** Decodes the ten bytes of live values in page A2h; null for an empty cage. */
-export function decodeDiagnostics(fields: Uint8Array): SfpDiagnostics | null {
+export function decodeDiagnostics(fields: Uint8Array): SfpDom | null {
   // An empty cage would otherwise decode to a plausible power.
   if (fields.length < DOM_LENGTH || isEmptyCage(fields)) return null;
   const bytes = Buffer.from(fields);

@@ -104,9 +104,7 @@ export class ControlDevice {
   }
 }
 
-type PortStatistics = NonNullable<ReturnType<typeof capture.statisticsV1>>["ports"][number];
-
-function bankOf(ports: PerPort<PortStatistics>): number[] {
+function bankOf(ports: PerPort<capture.PortCounters>): number[] {
   const bank = new Array<number>(BANK_SLOTS).fill(0);
   ports.forEach((port, p) => {
     const counters = [
