@@ -11,7 +11,7 @@
 import { closeSync, mkdirSync, openSync } from "node:fs";
 import { constants, homedir } from "node:os";
 import { join } from "node:path";
-import koffi from "koffi";
+import { koffi } from "../main/capture/native.ts";
 
 interface Lock {
   /** Never waits. */
@@ -84,7 +84,7 @@ const LOCK_NB = 4;
 
 function lockFiles(): Open {
   const library = process.platform === "darwin" ? "libSystem.B.dylib" : "libc.so.6";
-  const flock = koffi.load(library).func("int flock(int descriptor, int operation)");
+  const flock = koffi().load(library).func("int flock(int descriptor, int operation)");
   return (hex) => {
     let descriptor: number;
     try {
@@ -98,7 +98,8 @@ function lockFiles(): Open {
     return {
       // A file system without locks refuses every program: only "would block" names a holder.
       grab: () =>
-        flock(descriptor, LOCK_EX | LOCK_NB) === 0 || koffi.errno() !== constants.errno.EWOULDBLOCK,
+        flock(descriptor, LOCK_EX | LOCK_NB) === 0 ||
+        koffi().errno() !== constants.errno.EWOULDBLOCK,
       close: () => {
         try {
           closeSync(descriptor);
@@ -114,7 +115,7 @@ const WAIT_OBJECT_0 = 0;
 const WAIT_ABANDONED = 0x80;
 
 function mutexes(): Open {
-  const kernel = koffi.load("kernel32.dll");
+  const kernel = koffi().load("kernel32.dll");
   const create = kernel.func("void *CreateMutexW(void *security, int owner, const char16_t *name)");
   const wait = kernel.func("uint32_t WaitForSingleObject(void *handle, uint32_t milliseconds)");
   const free = kernel.func("int ReleaseMutex(void *handle)");

@@ -1,0 +1,173 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import * as lock from "./capturelock.ts";
+import * as memcapture from "./memcapture.ts";
+
+/**
+ * A unit that answers under one handle, writes down what it is told and when, and hands over the
+ * blocks that wait in it. `captureState` is what the driver says of any program's capture.
+ */
+const unit = vi.hoisted(() => ({
+  handle: 0 as number | null,
+  running: false,
+  waiting: [] as Buffer[],
+  disk: false,
+  said: [] as string[],
+  ring: 0x91,
+}));
+
+vi.mock("../main/device/index.ts", () => ({
+  fpgaPeek: () => [unit.ring],
+  fpgaPoke(_device: unknown, address: number, [value = 0]: number[]) {
+    unit.said.push(`poke ${address.toString(16)} ${value.toString(16)}`);
+    return true;
+  },
+}));
+
+vi.mock("../main/capture.ts", () => ({
+  handleForMac: async () => unit.handle,
+  captureState: () => (unit.disk ? { kind: "disk" } : null),
+  ddStatus: () => ({ running: false }),
+  memStart(handle: number) {
+    const armed = handle === unit.handle && !unit.running;
+    unit.said.push(`start ${handle} ${armed}`);
+    unit.running ||= armed;
+    return armed;
+  },
+  memStop(handle: number) {
+    unit.said.push(`stop ${handle}`);
+    unit.running &&= handle !== unit.handle;
+    return handle === unit.handle;
+  },
+  memGet: (handle: number) =>
+    handle === unit.handle ? (unit.waiting.shift() ?? Buffer.alloc(0)) : null,
+}));
+
+const MAC = "02:4b:56:00:0a:02";
+const FLUSH = ["poke 140 97", "poke 140 95", "poke 140 91"];
+const home = process.env.HOME;
+let folder = "";
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "kelvane-mem-"));
+  process.env.HOME = folder;
+  Object.assign(unit, { handle: 0, running: false, waiting: [], disk: false, said: [] });
+});
+
+afterEach(() => {
+  lock.release(MAC);
+  process.env.HOME = home;
+  rmSync(folder, { recursive: true });
+});
+
+const entry = (handle?: number) =>
+  ({ device: {}, info: { mac: MAC }, ddHandle: handle }) as memcapture.CaptureUnit;
+
+/** Another program holds the unit until it is killed. */
+async function otherProgram() {
+  const locks = join(folder, ".local/share/kelvane");
+  mkdirSync(locks, { recursive: true });
+  const file = join(locks, "capture-024b56000a02.lock");
+  const program = ["sh", "-c", "echo held; exec sleep 60"];
+  const child = spawn("flock", ["--exclusive", "--no-fork", file, ...program]);
+  await once(child.stdout, "data");
+  return async () => {
+    child.kill("SIGKILL");
+    await once(child, "exit");
+  };
+}
+
+test("a capture begins with an empty stream and ends with the last frame read", async () => {
+  const one = entry();
+  unit.waiting = [Buffer.from("old"), Buffer.alloc(0), Buffer.from("older")];
+  expect(await memcapture.memStart(one)).toBe(true);
+  expect(unit.said).toEqual([...FLUSH, "start 0 true"]);
+  expect([one.ddHandle, one.ringFlushes, one.memRefused]).toEqual([0, 1, null]);
+  expect(unit.waiting).toEqual([]);
+  expect([lock.ours(MAC), memcapture.ownsCapture(MAC, one)]).toEqual([true, true]);
+
+  expect(memcapture.memRead(one)).toEqual(Buffer.alloc(0));
+  unit.waiting = [Buffer.from("frames")];
+  expect(memcapture.memRead(one)?.toString()).toBe("frames");
+
+  const asked = performance.now();
+  expect(await memcapture.memStop(one)).toBe(true);
+  // Longer than the 100 ms after which the unit hands over a partly filled buffer.
+  expect(performance.now() - asked).toBeGreaterThan(150);
+  expect([unit.running, lock.ours(MAC)]).toEqual([false, false]);
+});
+
+test("a stale handle is replaced once, with one flush", async () => {
+  unit.handle = 4;
+  const one = entry(9);
+  expect(await memcapture.memStart(one)).toBe(true);
+  expect(unit.said).toEqual([...FLUSH, "start 9 false", "stop 9", "stop 4", "start 4 true"]);
+  expect([one.ddHandle, one.ringFlushes]).toEqual([4, 1]);
+
+  unit.handle = null;
+  const gone = entry(9);
+  expect(await memcapture.memStart(gone)).toBe(false);
+  expect([gone.ddHandle, gone.memRefused, lock.ours(MAC)]).toEqual([null, null, false]);
+  expect(await memcapture.memStop(gone)).toBe(false);
+});
+
+test("another program's capture is left alone until that program dies", async () => {
+  const kill = await otherProgram();
+  const one = entry(0);
+  expect(await memcapture.memStart(one)).toBe(false);
+  expect(one.memRefused).toBe(
+    "another program is capturing from this Kelvane (Wireshark, or a second Manager)",
+  );
+  expect(await memcapture.memStart(one, { preemptible: true })).toBe(false);
+  expect(one.memRefused).toBe("another program is capturing from this Kelvane");
+  expect(await memcapture.memStop(one)).toBe(false);
+  expect(memcapture.stopLeftover(one)).toEqual({
+    error: "a program is still capturing from this Kelvane: stop it there",
+  });
+  expect(unit.said).toEqual([]);
+  expect(memcapture.stopLeftover(one, true)).toEqual({ ok: true });
+  expect(unit.said).toEqual(["stop 0"]);
+
+  unit.running = true;
+  await kill();
+  expect(memcapture.stopLeftover(one)).toEqual({ ok: true });
+  expect([unit.running, lock.ours(MAC)]).toEqual([false, false]);
+  expect(await memcapture.memStart(one)).toBe(true);
+  expect(memcapture.stopLeftover(one)).toEqual({ error: "this capture is the Manager's own" });
+});
+
+test("a background capture gives way to another program", async () => {
+  const one = entry();
+  expect(await memcapture.memStart(one, { preemptible: true })).toBe(true);
+  expect([lock.ours(MAC), memcapture.ownsCapture(MAC, one)]).toEqual([false, true]);
+
+  const kill = await otherProgram();
+  unit.said = [];
+  expect(memcapture.ownsCapture(MAC, one)).toBe(false);
+  expect(memcapture.memRead(one)).toBe(null);
+  expect(await memcapture.memStop(one)).toBe(true);
+  expect([unit.said, one.memPreemptible]).toEqual([[], false]);
+  await kill();
+});
+
+test("a capture to disk keeps its ring", async () => {
+  unit.disk = true;
+  const one = entry(0);
+  expect(await memcapture.memStart(one)).toBe(false);
+  expect([unit.said, lock.ours(MAC)]).toEqual([[], false]);
+});
+
+test("a stop asked for during a start comes after it", async () => {
+  const one = entry();
+  const answers = await Promise.all([
+    memcapture.memStart(one),
+    memcapture.memStop(one),
+    memcapture.memStart(one),
+  ]);
+  expect(answers).toEqual([true, true, true]);
+  expect(unit.said).toEqual([...FLUSH, "start 0 true", "stop 0", ...FLUSH, "start 0 true"]);
+});
