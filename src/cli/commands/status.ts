@@ -1,5 +1,6 @@
 import { version as applicationVersion } from "../../../package.json";
 import { capsOf, legend } from "../../core/caps.ts";
+import type { CapabilityEntry } from "../../core/shared/devices.ts";
 import * as capture from "../../main/capture.ts";
 import { ControlDevice } from "../../main/device/driver/control.ts";
 import { die, letter } from "../args.ts";
@@ -46,7 +47,7 @@ function info({ opts }: Call): Answer {
   const family = capture.familyOf(unit.handle);
   const usb = extra && (USB_MODES[extra.usbMode] ?? "unknown");
   const text = [unitLine(unit)];
-  if (usb && usb !== "unknown") text.push(`USB: ${usb}`);
+  if (usb !== null) text.push(`USB: ${usb}`);
   text.push(`HW identifier: ${identifier === null ? UNKNOWN : `0x${hex4(identifier)}`}`);
   if (family !== null) text.push(`Family: 0x${hex2(family)}`);
   return { record: { ...unitRecord(unit), usb, identifier, family }, text };
@@ -54,7 +55,7 @@ function info({ opts }: Call): Answer {
 
 function capabilities({ opts, words }: Call): Answer {
   if (words[0] === "legend") {
-    const entries = legend();
+    const entries = legend().map(capability);
     return {
       record: entries,
       text: ["Capabilities:", ...entries.map((cap) => `\t${cap.label}: ${cap.description}`)],
@@ -62,7 +63,7 @@ function capabilities({ opts, words }: Call): Answer {
   }
   const unit = pick(opts);
   const mask = capture.capabilities(unit.handle);
-  const caps = capsOf(mask);
+  const caps = capsOf(mask).map((cap) => ({ ...capability(cap), present: cap.present }));
   const hex = `0x${mask.toString(16)}`;
   return {
     record: { ...unitRecord(unit), mask: hex, capabilities: caps },
@@ -72,6 +73,11 @@ function capabilities({ opts, words }: Call): Answer {
       ...caps.map((cap) => `\t${cap.label}: ${cap.present ? "Yes" : "No"}`),
     ],
   };
+}
+
+/** The members in the order in which scripts have always seen them. */
+function capability({ key, bit, label, description }: CapabilityEntry): CapabilityEntry {
+  return { key, bit, label, description };
 }
 
 /** Words of the copper speed codes that mean a live link. */
