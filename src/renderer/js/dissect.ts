@@ -1,0 +1,32 @@
+export { annotate } from "./dissect/annotate.ts";
+export { chainText } from "./dissect/chain.ts";
+export { crc32 } from "./dissect/crc32.ts";
+export { fixChecksums } from "./dissect/fix.ts";
+export { type DissectOptions, dissect } from "./dissect/frame.ts";
+export { type GrowResult, growLengths } from "./dissect/lengths.ts";
+export { abbrOf, headingOf, PRESETS } from "./dissect/names.ts";
+export type {
+  ChecksumSite,
+  EditDescriptor,
+  EditResult,
+  FrameNode,
+  LengthSite,
+} from "./dissect/nodes.ts";
+export {
+  type FrameRow,
+  type Mpacket,
+  mpacketOf,
+  preLen,
+  priorFor,
+  type Raw,
+  trailerFinal,
+} from "./dissect/raw.ts";
+export {
+  type AddHeaderResult,
+  addHeader,
+  type HeaderKind,
+  MAX_FRAME,
+  MIN_FRAME,
+  type ResizeResult,
+  resizeFrame,
+} from "./dissect/resize.ts";

@@ -1,0 +1,107 @@
+import { be16 } from "../frameedit/checksum.ts";
+
+// Readers of multi-byte numbers. A byte past the end of the frame counts as 0 in all of them.
+
+export { be16 };
+
+export const be24 = (f: Uint8Array, at: number): number => (be16(f, at) << 8) | (f[at + 2] ?? 0);
+
+export const be32 = (f: Uint8Array, at: number): number => be16(f, at) * 0x10000 + be16(f, at + 2);
+
+export const be64 = (f: Uint8Array, at: number): bigint =>
+  (BigInt(be32(f, at)) << 32n) | BigInt(be32(f, at + 4));
+
+export const le16 = (f: Uint8Array, at: number): number => (f[at] ?? 0) | ((f[at + 1] ?? 0) << 8);
+
+export const le24 = (f: Uint8Array, at: number): number => le16(f, at) | ((f[at + 2] ?? 0) << 16);
+
+export const le32 = (f: Uint8Array, at: number): number => le16(f, at) + le16(f, at + 2) * 0x10000;
+
+export const le64 = (f: Uint8Array, at: number): bigint =>
+  (BigInt(le32(f, at + 4)) << 32n) | BigInt(le32(f, at));
+
+/** "0x" and at least `digits` lower-case hexadecimal digits. */
+export function hex(value: number | bigint, digits: number): string {
+  return `0x${value.toString(16).padStart(digits, "0")}`;
+}
+
+const PAIRS = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));
+
+/** The bytes of [from, to) in hexadecimal, cut at the frame's end. */
+export function hexOf(f: Uint8Array, from: number, to: number, separator = ""): string {
+  const end = Math.min(to, f.length);
+  let text = "";
+  for (let at = from; at < end; at++) {
+    text += (at > from ? separator : "") + PAIRS[f[at] as number];
+  }
+  return text;
+}
+
+/** The first `most` bytes of [from, to) in hexadecimal, with "…" when there are more. */
+export function hexStart(f: Uint8Array, from: number, to: number, most: number): string {
+  return to - from > most ? `${hexOf(f, from, from + most)}…` : hexOf(f, from, to);
+}
+
+// A byte-order mark is part of a field's bytes: dropped, it would be lost when typed back.
+const UTF8 = new TextDecoder("utf-8", { ignoreBOM: true });
+
+/** The bytes of [from, to) as UTF-8 text, cut at the frame's end. */
+export function txt(f: Uint8Array, from: number, to: number): string {
+  return from < to ? UTF8.decode(f.subarray(from, to)) : "";
+}
+
+/** Whether there are bytes in [from, to) and all of them are plain text. */
+export function printable(f: Uint8Array, from: number, to: number): boolean {
+  for (let at = from; at < to; at++) {
+    const byte = f[at] ?? 0;
+    if (byte !== 9 && byte !== 10 && byte !== 13 && (byte < 32 || byte > 126)) {
+      return false;
+    }
+  }
+  return to > from;
+}
+
+export const mac = (f: Uint8Array, at: number): string => hexOf(f, at, at + 6, ":");
+
+export const ip4 = (f: Uint8Array, at: number): string =>
+  `${f[at] ?? 0}.${f[at + 1] ?? 0}.${f[at + 2] ?? 0}.${f[at + 3] ?? 0}`;
+
+/** An IPv6 address, its first longest run of two or more zero groups written as "::". */
+export function ip6(f: Uint8Array, at: number): string {
+  let runAt = -1;
+  let runLen = 1;
+  for (let i = 0; i < 8; i++) {
+    let n = 0;
+    while (i + n < 8 && be16(f, at + 2 * (i + n)) === 0) {
+      n++;
+    }
+    if (n > runLen) {
+      runAt = i;
+      runLen = n;
+    }
+    i += n;
+  }
+  let text = "";
+  for (let i = 0; i < 8; i++) {
+    if (i === runAt) {
+      text += "::";
+      i += runLen - 1;
+    } else {
+      text += (text === "" || text.endsWith(":") ? "" : ":") + be16(f, at + 2 * i).toString(16);
+    }
+  }
+  return text;
+}
+
+/** Names by number. Not a plain object: a number read from a frame must find nothing else. */
+export type Names = ReadonlyMap<number, string> | readonly (string | undefined)[];
+
+export function nameOf(names: Names, value: number): string | undefined {
+  return names instanceof Map ? names.get(value) : (names as readonly string[])[value];
+}
+
+/** A coded value: its name or "unknown", and the number in brackets (`digits` of hexadecimal). */
+export function named(names: Names, value: number, digits?: number): string {
+  const number = digits === undefined ? value : hex(value, digits);
+  return `${nameOf(names, value) ?? "unknown"} (${number})`;
+}

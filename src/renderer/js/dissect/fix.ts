@@ -1,0 +1,43 @@
+import { type DissectOptions, dissect } from "./frame.ts";
+import type { ChecksumSite, FrameNode } from "./nodes.ts";
+
+function sitesOf(nodes: readonly FrameNode[], found: ChecksumSite[] = []): ChecksumSite[] {
+  for (const { fix, children } of nodes) {
+    if (fix) {
+      found.push(fix);
+    }
+    sitesOf(children, found);
+  }
+  return found;
+}
+
+function write(frame: Uint8Array, { at, size, le, compute }: ChecksumSite): void {
+  const value = compute(frame);
+  const lowFirst = le || size === 4;
+  for (let i = 0; i < size; i++) {
+    frame[lowFirst ? at + i : at + size - 1 - i] = value >>> (8 * i);
+  }
+}
+
+/**
+ * A copy of the frame in which every checksum is right, but for those with a byte in `keep`: what
+ * a user has just typed there stays as typed.
+ */
+export function fixChecksums(
+  bytes: Uint8Array,
+  { keep = [], ...options }: DissectOptions & { readonly keep?: readonly number[] } = {},
+): Uint8Array {
+  const fixed = bytes.slice();
+  const sites = sitesOf(dissect(fixed, options));
+  // What a tunnel carries is covered by the checksums outside it, and everything by the CRC.
+  const inOrder = [
+    ...sites.filter(({ size }) => size < 4).reverse(),
+    ...sites.filter(({ size }) => size === 4),
+  ];
+  for (const site of inOrder) {
+    if (!keep.some((at) => at >= site.at && at < site.at + site.size)) {
+      write(fixed, site);
+    }
+  }
+  return fixed;
+}

@@ -1,0 +1,36 @@
+import { MORE_ABBR, moreProtocols } from "../dissect_more.ts";
+import { PROTO_ABBR, protocols } from "../dissect_proto.ts";
+import { annotate } from "./annotate.ts";
+import { ethernet, payloadOfEtype } from "./link.ts";
+import { ABBR } from "./names.ts";
+import { ipv4, ipv6, transport } from "./network.ts";
+import { contextOf, type FrameNode } from "./nodes.ts";
+import { isRaw, type Raw, rawFrame, type TrailerOptions } from "./raw.ts";
+import { sets } from "./sets.ts";
+import { ptp } from "./tunnels.ts";
+
+sets.core = { ethernet, payloadOfEtype, ipv4, ipv6, ptp, transport };
+sets.proto = { ...sets.proto, ...protocols() };
+sets.more = { ...sets.more, ...moreProtocols() };
+for (const [key, name] of [...PROTO_ABBR, ...MORE_ABBR]) {
+  ABBR.set(key, name);
+}
+
+export interface DissectOptions extends TrailerOptions {
+  readonly raw?: Raw;
+}
+
+/** Takes a frame apart: its layers, outermost first. The bytes are never changed. */
+export function dissect(
+  bytes: Uint8Array | readonly number[],
+  options: DissectOptions = {},
+): FrameNode[] {
+  const ctx = contextOf(bytes instanceof Uint8Array ? bytes : Uint8Array.from(bytes));
+  if (isRaw(ctx.f, options.raw)) {
+    rawFrame(ctx, options.raw, options);
+  } else {
+    ethernet(ctx, 0, ctx.f.length);
+  }
+  annotate(ctx.layers);
+  return ctx.layers;
+}

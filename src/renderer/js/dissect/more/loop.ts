@@ -1,0 +1,20 @@
+import type { Family } from "../sets.ts";
+import { fixed } from "./readers.ts";
+
+//  | skip count 2 | function 2 | receipt number 2 | data … |   all little-endian
+
+const LOOP_FUNCTION = new Map([
+  [1, "Reply"],
+  [2, "Forward Data"],
+]);
+
+const loop = fixed("loop", "Configuration Test Protocol (loopback)", [
+  ["skip", "skipCount", 2, "le"],
+  ["func", "Function", 2, "le", { map: LOOP_FUNCTION }],
+  ["recv", "Receipt number", 2, "le"],
+]);
+
+export const loopFamily: Family = {
+  etype: { 36864: loop },
+  short: { loop: "LOOP" },
+};

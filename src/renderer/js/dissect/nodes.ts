@@ -1,0 +1,297 @@
+import { be16 } from "../frameedit/checksum.ts";
+import { hex } from "./bytes.ts";
+
+/**
+ * What an edit answers: the new frame (with the place and the change of size when it grew or
+ * shrank there), or a sentence with {placeholders} and their values beside it.
+ */
+export type EditResult =
+  | { readonly data: Uint8Array; readonly at?: number; readonly delta?: number }
+  | {
+      readonly error: string;
+      readonly n?: number;
+      readonly k?: number;
+      readonly max?: string;
+      readonly w?: string;
+      readonly name?: string;
+    };
+
+interface NumberEdit {
+  readonly t: "num";
+  /** The number stands in bits [shift, shift + width) of the field; without a width it fills it. */
+  readonly shift?: number;
+  readonly width?: number;
+  /** Shown and typed as the value times this. */
+  readonly scale?: number;
+  readonly le?: boolean;
+  /** One bit, offered as a switch. */
+  readonly bit?: boolean;
+  /** Flag names by which the value may be typed. */
+  readonly names?: readonly (readonly [mask: number, name: string])[];
+}
+
+interface CustomEdit {
+  readonly t: "custom";
+  readonly read: (frame: Uint8Array, at: number, len: number) => string;
+  readonly write: (frame: Uint8Array, at: number, len: number, text: string) => EditResult;
+}
+
+/** How a field is typed back. */
+export type EditDescriptor = (
+  | NumberEdit
+  | CustomEdit
+  | { readonly t: "bytes" | "mac" | "ip4" | "ip6" | "dnsname" }
+  | { readonly t: "text"; readonly fixed?: boolean }
+  | { readonly t: "resize-bytes"; readonly max: number }
+) & {
+  readonly hex?: boolean;
+  /** The field is a checksum: a typed value stays as typed instead of being computed again. */
+  readonly sum?: boolean;
+};
+
+/** A checksum that a frame can be made to carry. */
+export interface ChecksumSite {
+  readonly at: number;
+  readonly size: 1 | 2 | 4;
+  /** Two-byte sites only; the four-byte CRCs always stand least significant byte first. */
+  readonly le?: boolean;
+  /** The value for a frame of the layout dissected, read from that frame alone. */
+  readonly compute: (frame: Uint8Array) => number;
+}
+
+export type LengthEncoding =
+  "u8" | "be16" | "le16" | "be24" | "be32" | "le32" | "lo4" | "ber" | "varint";
+
+/** A field that counts the bytes of [from, to). */
+export interface LengthSite {
+  readonly at: number;
+  readonly enc: LengthEncoding;
+  readonly from: number;
+  readonly to: number;
+  /** Bytes per count, 1 when absent. */
+  readonly unit?: number;
+  /** The bits that the length occupies in its word, when it shares it. */
+  readonly mask?: number;
+}
+
+/** A layer (its value null) or a field of a dissected frame. */
+export interface FrameNode {
+  key: string;
+  name: string;
+  value: string | null;
+  start: number;
+  len: number;
+  children: FrameNode[];
+  /** The children whose values the layer's heading repeats. */
+  sum: readonly string[];
+  mask: string | undefined;
+  ed: EditDescriptor | undefined;
+  fix: ChecksumSite | undefined;
+  lenOf: LengthSite | undefined;
+  /** On the trailer of a raw frame: whether it is an FCS and not an mCRC. */
+  final: boolean | undefined;
+}
+
+/** What one dissection works on. */
+export interface DissectionContext {
+  readonly f: Uint8Array;
+  readonly layers: FrameNode[];
+  readonly seen: Map<string, number>;
+  /** The frame's AFDX layer, where that frame ends, and its virtual link. */
+  afdx: { readonly layer: FrameNode; readonly end: number; readonly link: number } | undefined;
+  /** How often a carrier was entered again within another one. */
+  nested: number;
+}
+
+/** Takes [at, end) of the frame apart and pushes what it finds. */
+export type Dissector = (ctx: DissectionContext, at: number, end: number) => void;
+
+export type Value = string | number | bigint | null | undefined;
+
+const NO_KEYS: readonly string[] = [];
+
+export const BYTES: EditDescriptor = { t: "bytes" };
+const TEXT: EditDescriptor = { t: "text" };
+const FIXED_TEXT: EditDescriptor = { t: "text", fixed: true };
+
+/**
+ * How a text is typed back. Bytes that are not valid UTF-8 would come back as others, so they are
+ * typed as bytes; a `fixed` text keeps its size, since no length field would follow it.
+ */
+export function textEdit(text: string, fixed = false): EditDescriptor {
+  return text.includes("\ufffd") ? BYTES : fixed ? FIXED_TEXT : TEXT;
+}
+
+export function contextOf(f: Uint8Array): DissectionContext {
+  return { f, layers: [], seen: new Map(), afdx: undefined, nested: 0 };
+}
+
+// Every node has all its members in one order, so that the engine keeps one shape for them all.
+function node(
+  key: string,
+  name: string,
+  value: string | null,
+  start: number,
+  len: number,
+  sum: readonly string[],
+): FrameNode {
+  return {
+    key,
+    name,
+    value,
+    start,
+    len: Math.max(len, 0),
+    children: [],
+    sum,
+    mask: undefined,
+    ed: undefined,
+    fix: undefined,
+    lenOf: undefined,
+    final: undefined,
+  };
+}
+
+/** A field over `len` bytes at `start`; a missing value shows as the empty text. */
+export function field(
+  key: string,
+  name: string,
+  value: Value,
+  start: number,
+  len: number,
+): FrameNode {
+  return node(key, name, value == null ? "" : String(value), start, len, NO_KEYS);
+}
+
+export function layer(
+  key: string,
+  name: string,
+  start: number,
+  len: number,
+  sum: readonly string[] = NO_KEYS,
+): FrameNode {
+  return node(key, name, null, start, len, sum);
+}
+
+/** Bytes that are shown by their count alone. */
+export function data(_frame: Uint8Array, start: number, end: number, name = "Data"): FrameNode {
+  const n = Math.max(0, end - start);
+  return field("data", name, n === 1 ? "1 byte" : `${n} bytes`, start, n);
+}
+
+/** Appends a layer to the frame's list; a key used before takes "#2", "#3" and so on. */
+export function push(ctx: DissectionContext, pushed: FrameNode): FrameNode {
+  const uses = (ctx.seen.get(pushed.key) ?? 0) + 1;
+  ctx.seen.set(pushed.key, uses);
+  if (uses > 1) {
+    pushed.key += `#${uses}`;
+  }
+  ctx.layers.push(pushed);
+  return pushed;
+}
+
+export interface BitOptions {
+  /** Bits of the picture, when the word's upper ones belong to something else. */
+  readonly span?: number;
+  readonly show?: ((value: number) => Value) | undefined;
+  readonly scale?: number;
+  readonly hex?: boolean;
+  readonly le?: boolean;
+}
+
+const PLAIN: BitOptions = {};
+
+/** Bits [shift, shift + width) of the `len` bytes at `at`, of which at most 32 are read. */
+function bitsAt(
+  f: Uint8Array,
+  at: number,
+  len: number,
+  shift: number,
+  width: number,
+  le: boolean,
+): number {
+  // Only the bytes that hold the bits are read, so that words above 32 bits lose nothing.
+  let value = 0;
+  for (let i = (shift + width - 1) >> 3; i >= shift >> 3; i--) {
+    value = value * 256 + (f[le ? at + i : at + len - 1 - i] ?? 0);
+  }
+  return Math.floor(value / 2 ** (shift & 7)) % 2 ** width;
+}
+
+/** The dotted picture of a word, highest bit first, with a space after every four bits. */
+function maskOf(value: number, span: number, shift: number, width: number): string {
+  let picture = "";
+  for (let bit = span - 1; bit >= 0; bit--) {
+    const own = bit >= shift && bit < shift + width;
+    picture += own ? Math.floor(value / 2 ** (bit - shift)) % 2 : ".";
+    if (bit % 4 === 0 && bit > 0) {
+      picture += " ";
+    }
+  }
+  return picture;
+}
+
+/** A field packed with others in the `len` bytes at `at`; `shift` counts from the lowest bit. */
+export function bits(
+  f: Uint8Array,
+  key: string,
+  name: string,
+  at: number,
+  len: number,
+  shift: number,
+  width: number,
+  options: BitOptions = PLAIN,
+): FrameNode {
+  const { span = len * 8, show, scale = 1, hex: asHex = false, le = false } = options;
+  const value = bitsAt(f, at, len, shift, width, le);
+  const plain = width === 1 ? (value ? "Set" : "Not set") : value;
+  const made = field(key, name, show ? show(value) : plain, at, len);
+  made.mask = maskOf(value, span, shift, width);
+  made.ed = {
+    t: "num",
+    shift,
+    width,
+    scale,
+    hex: asHex,
+    ...(le && { le }),
+    ...(width === 1 && { bit: true }),
+  };
+  return made;
+}
+
+/**
+ * A two-byte checksum with its verdict against `want`, and the site that rewrites it. `whole` says
+ * whether all that it covers is there: without that there is neither a verdict nor a site.
+ */
+export function checked(
+  key: string,
+  name: string,
+  f: Uint8Array,
+  at: number,
+  want: number,
+  whole = true,
+  compute?: ChecksumSite["compute"],
+): FrameNode {
+  const have = be16(f, at);
+  const verdict = !whole
+    ? "[unverified: not all of it is in the frame]"
+    : have === want
+      ? "[correct]"
+      : `[incorrect, should be ${hex(want, 4)}]`;
+  const made = field(key, name, `${hex(have, 4)} ${verdict}`, at, 2);
+  if (whole && compute) {
+    made.fix = { at, size: 2, compute };
+  }
+  return made;
+}
+
+/** Marks a field as the count of [from, to), so that it follows when bytes go in or out there. */
+export function lenOf(
+  counted: FrameNode,
+  enc: LengthEncoding,
+  from: number,
+  to: number,
+  extra?: { readonly at?: number; readonly unit?: number; readonly mask?: number },
+): FrameNode {
+  counted.lenOf = { at: counted.start, enc, from, to, ...extra };
+  return counted;
+}

@@ -1,0 +1,44 @@
+import { hexOf, txt } from "./bytes.ts";
+import { lenRead, lenWrite } from "./lengths.ts";
+import type { EditDescriptor, LengthEncoding } from "./nodes.ts";
+
+const ENCODER = new TextEncoder();
+
+function fromHex(text: string): Uint8Array | undefined {
+  const digits = text.replace(/0x|[\s:,-]/gi, "");
+  if (digits.length % 2 !== 0 || /[^0-9a-f]/i.test(digits)) {
+    return undefined;
+  }
+  return Uint8Array.from(digits.match(/../g) ?? [], (pair) => Number.parseInt(pair, 16));
+}
+
+/**
+ * Types back a value that is padded to a multiple of `align` bytes and counted, without its
+ * padding, by the length field at `lenAt`. The frame changes by whole multiples; the block's own
+ * length is set so that it is right once every length has followed that change.
+ */
+export function paddedEdit(
+  lenAt: number,
+  enc: LengthEncoding,
+  align: number,
+  asText: boolean,
+): EditDescriptor {
+  const padded = (n: number) => Math.ceil(n / align) * align;
+  return {
+    t: "custom",
+    read: (f, at, len) => (asText ? txt(f, at, at + len) : hexOf(f, at, at + len, " ")),
+    write: (f, at, len, text) => {
+      const typed = asText ? ENCODER.encode(text) : fromHex(text);
+      if (!typed) {
+        return { error: "Type the bytes in hexadecimal, two digits a byte" };
+      }
+      const delta = padded(typed.length) - padded(len);
+      const out = new Uint8Array(f.length + delta);
+      out.set(f.subarray(0, at));
+      out.set(typed, at);
+      out.set(f.subarray(at + padded(len)), at + padded(typed.length));
+      lenWrite(out, lenAt, enc, lenRead(f, lenAt, enc) + typed.length - len - delta);
+      return { data: out, at, delta };
+    },
+  };
+}

@@ -1,0 +1,175 @@
+import { be16 } from "./bytes.ts";
+import { crc32 } from "./crc32.ts";
+import { fixChecksums } from "./fix.ts";
+import { dissect } from "./frame.ts";
+import { lenWrite } from "./lengths.ts";
+import { baseKey } from "./names.ts";
+import type { FrameNode } from "./nodes.ts";
+import { preLen, type Raw, TRAILER, trailerFinal } from "./raw.ts";
+
+/** The longest frame, without preamble and FCS, that an edit may leave. */
+export const MAX_FRAME = 10236;
+/** The shortest that a resize may. */
+export const MIN_FRAME = 10;
+
+/** Below this a frame can only be sent raw. */
+const SHORTEST_SENT = 60;
+const RUNT_PREAMBLE = [0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0xd5];
+
+/** Where a header keeps the length of what it carries, and the bytes before that count starts. */
+const COUNTED = new Map([
+  ["ip", { field: 2, header: 0 }],
+  ["ipv6", { field: 4, header: 40 }],
+  ["udp", { field: 4, header: 0 }],
+]);
+
+interface Counted {
+  /** Offset of the length field, and where the bytes that it counts start. */
+  readonly at: number;
+  readonly from: number;
+}
+
+function countedOf(layers: readonly FrameNode[]): Counted[] {
+  return layers.flatMap(({ key, start }) => {
+    const place = COUNTED.get(baseKey(key));
+    return place ? [{ at: start + place.field, from: start + place.header }] : [];
+  });
+}
+
+export type ResizeResult =
+  | { readonly data: Uint8Array; readonly preamble?: 8 }
+  | { readonly error: "short" | "long"; readonly n: number };
+
+function runt(frame: Uint8Array): ResizeResult {
+  const n = RUNT_PREAMBLE.length;
+  const data = new Uint8Array(n + frame.length + TRAILER);
+  data.set(RUNT_PREAMBLE);
+  data.set(frame, n);
+  lenWrite(data, n + frame.length, "le32", crc32(frame, 0, frame.length));
+  return { data, preamble: 8 };
+}
+
+/**
+ * Grows a frame with zeros or cuts its payload, ahead of what must stay last, and makes its IP and
+ * UDP lengths follow. A frame too short to be sent comes back raw, with preamble and FCS.
+ */
+export function resizeFrame(
+  bytes: Uint8Array,
+  size: number,
+  {
+    raw = false,
+    fix = true,
+    prior = null,
+  }: { readonly raw?: Raw; readonly fix?: boolean; readonly prior?: Uint8Array | null } = {},
+): ResizeResult {
+  const n = preLen(raw);
+  const around = n > 0 ? n + TRAILER : 0;
+  if (size < MIN_FRAME + around) {
+    return { error: "short", n: MIN_FRAME + around };
+  }
+  if (size > MAX_FRAME + around) {
+    return { error: "long", n: MAX_FRAME + around };
+  }
+  const layers = dissect(bytes, { raw, prior });
+  const sequence = layers.some(({ key }) => key === "afdx_sn") ? 1 : 0;
+  const tail = (n > 0 ? TRAILER : 0) + sequence;
+  const oldEnd = bytes.length - tail;
+  const end = size - tail;
+
+  const out = new Uint8Array(size);
+  out.set(bytes.subarray(0, Math.min(oldEnd, end)));
+  out.set(bytes.subarray(oldEnd), end);
+  for (const { at, from } of countedOf(layers)) {
+    if (at + 2 <= end) {
+      const room = Math.max(0, Math.min(0xffff, end - from));
+      lenWrite(out, at, "be16", end > oldEnd ? room : Math.min(be16(bytes, at), room));
+    }
+  }
+  const final = trailerFinal(bytes, { raw, prior });
+  const data = fix ? fixChecksums(out, { raw, prior, final }) : out;
+  return n > 0 || size >= SHORTEST_SENT ? { data } : runt(data);
+}
+
+export type HeaderKind = "vlan" | "qinq" | "ip4ra" | "ip6hbh" | "tcpmss";
+
+export type AddHeaderResult = { readonly data: Uint8Array } | { readonly error: "none" | "full" };
+
+/** A header's length in words of 4 bytes: the byte that holds it, and the value of one word. */
+interface Words {
+  readonly at: number;
+  readonly one: number;
+}
+
+interface Insertion {
+  readonly at: number;
+  readonly bytes: readonly number[];
+  readonly words?: Words;
+  readonly nextHeader?: number;
+}
+
+const MOST_WORDS = 15;
+
+function option(f: Uint8Array, start: number, words: Words, bytes: readonly number[]) {
+  const count = Math.floor((f[words.at] as number) / words.one) & MOST_WORDS;
+  return count >= MOST_WORDS ? "full" : { at: start + count * 4, bytes, words };
+}
+
+function insertionOf(
+  f: Uint8Array,
+  kind: HeaderKind,
+  node: FrameNode,
+): Insertion | "full" | "none" {
+  const { start } = node;
+  switch (`${kind} ${baseKey(node.key)}`) {
+    case "vlan eth":
+      return { at: start + 12, bytes: [0x81, 0x00, 0x00, 100] };
+    case "qinq eth":
+      return { at: start + 12, bytes: [0x88, 0xa8, 0x00, 200] };
+    case "ip4ra ip":
+      return option(f, start, { at: start, one: 1 }, [0x94, 0x04, 0x00, 0x00]);
+    case "ip6hbh ipv6": {
+      const next = f[start + 6] as number;
+      return { at: start + 40, bytes: [next, 0, 1, 4, 0, 0, 0, 0], nextHeader: start + 6 };
+    }
+    case "tcpmss tcp":
+      return option(f, start, { at: start + 12, one: 16 }, [0x02, 0x04, 0x05, 0xb4]);
+    default:
+      return "none";
+  }
+}
+
+/**
+ * Inserts a tag, an option or an extension header in the layer of that key, and makes the IP and
+ * UDP lengths around it follow. The checksums are the caller's, as after any edit.
+ */
+export function addHeader(
+  bytes: Uint8Array,
+  kind: HeaderKind,
+  key: string,
+  { raw = false }: { readonly raw?: Raw } = {},
+): AddHeaderResult {
+  const layers = dissect(bytes, { raw });
+  const node = layers.find((each) => each.key === key);
+  const insertion = node ? insertionOf(bytes, kind, node) : "none";
+  if (typeof insertion === "string") {
+    return { error: insertion };
+  }
+  const { at, bytes: added, words, nextHeader } = insertion;
+  const data = new Uint8Array(bytes.length + added.length);
+  data.set(bytes.subarray(0, at));
+  data.set(added, at);
+  data.set(bytes.subarray(at), at + added.length);
+  if (words) {
+    data[words.at] = (bytes[words.at] as number) + words.one;
+  }
+  if (nextHeader !== undefined) {
+    data[nextHeader] = 0;
+  }
+  for (const counted of countedOf(layers)) {
+    const length = be16(bytes, counted.at);
+    if (counted.at < at && at <= counted.from + length) {
+      lenWrite(data, counted.at, "be16", length + added.length);
+    }
+  }
+  return { data };
+}

@@ -1,0 +1,184 @@
+import { type DissectionContext, type Dissector, data, type FrameNode, push } from "./nodes.ts";
+
+/** What a transport checksum is made from, but for the checksum's own place (`ck`). */
+export interface PseudoHeader {
+  readonly v6: boolean;
+  readonly src: number;
+  readonly dst: number;
+  readonly addrLen: number;
+  readonly proto: number;
+  readonly l4: number;
+  readonly l4Len: number;
+}
+
+/**
+ * A dissector of an IP protocol. `whole` says whether all of the datagram is there, without which
+ * its checksum can be neither judged nor written.
+ */
+export type IpDissector = (
+  ctx: DissectionContext,
+  at: number,
+  end: number,
+  pseudo: PseudoHeader,
+  whole: boolean,
+) => void;
+
+/** A dissector that is told the PROFINET frame ID. */
+export type FrameIdDissector = (
+  ctx: DissectionContext,
+  at: number,
+  end: number,
+  frameId: number,
+) => void;
+
+/** What a family of protocols brings: its rows of the dispatch tables and its layers' names. */
+export interface Family {
+  readonly etype?: Readonly<Record<number, Dissector>>;
+  readonly udp?: Readonly<Record<number, Dissector>>;
+  readonly tcp?: Readonly<Record<number, Dissector>>;
+  readonly ipproto?: Readonly<Record<number, IpDissector>>;
+  /** Layer key to short name. */
+  readonly short: Readonly<Record<string, string>>;
+}
+
+export interface Tables {
+  readonly etype: ReadonlyMap<number, Dissector>;
+  readonly udp: ReadonlyMap<number, Dissector>;
+  readonly tcp: ReadonlyMap<number, Dissector>;
+  readonly ipproto: ReadonlyMap<number, IpDissector>;
+  readonly short: ReadonlyMap<string, string>;
+}
+
+function merge<K, V>(
+  families: readonly Family[],
+  table: keyof Family,
+  keyOf: (text: string) => K,
+): Map<K, V> {
+  const merged = new Map<K, V>();
+  for (const family of families) {
+    for (const [text, entry] of Object.entries(family[table] ?? {})) {
+      const key = keyOf(text);
+      if (merged.has(key)) {
+        throw new Error(`Two protocols claim ${table} ${text}`);
+      }
+      merged.set(key, entry as V);
+    }
+  }
+  return merged;
+}
+
+/** Joins the rows of a set's families; a number or layer key that two of them claim is refused. */
+export function mergeFamilies(families: readonly Family[]): Tables {
+  return {
+    etype: merge(families, "etype", Number),
+    udp: merge(families, "udp", Number),
+    tcp: merge(families, "tcp", Number),
+    ipproto: merge(families, "ipproto", Number),
+    short: merge(families, "short", String),
+  };
+}
+
+/** Dissectors of the first protocol set that others call by name. */
+export interface ProtoEntries {
+  readonly dns: Dissector;
+  readonly http: Dissector;
+  readonly tls: Dissector;
+  readonly tftp: Dissector;
+}
+
+/** Dissectors of the second protocol set that others call by name. */
+export interface MoreEntries {
+  readonly llc: Dissector;
+  /** Pushes a PRP trailer over the last six bytes before `end` when they are one. */
+  readonly prpTrailer: (ctx: DissectionContext, end: number) => boolean;
+  /** The Authentication Header, which hands what it carries to `next`. */
+  readonly ah: (
+    ctx: DissectionContext,
+    at: number,
+    end: number,
+    next: (proto: number, from: number, to: number) => void,
+  ) => void;
+  readonly ptcp: FrameIdDissector;
+  readonly alarm: FrameIdDissector;
+  readonly ecatMailbox: (f: Uint8Array, parent: FrameNode, from: number, to: number) => void;
+  readonly adp: Dissector;
+  readonly a429: Dissector;
+}
+
+/** The core's own carriers. */
+export interface CoreEntries {
+  readonly ethernet: Dissector;
+  readonly payloadOfEtype: (ctx: DissectionContext, type: number, at: number, end: number) => void;
+  readonly ipv4: Dissector;
+  readonly ipv6: Dissector;
+  readonly ptp: Dissector;
+  readonly transport: (
+    ctx: DissectionContext,
+    proto: number,
+    at: number,
+    end: number,
+    addresses: Omit<PseudoHeader, "proto" | "l4" | "l4Len">,
+    segLen: number,
+    fragmented?: boolean,
+  ) => void;
+}
+
+/** Shows the bytes by their count: what an entry does until its protocol is there. */
+export const asData: Dissector = (ctx, at, end) => {
+  if (at < end) {
+    push(ctx, data(ctx.f, at, end));
+  }
+};
+
+const NO_TABLES = mergeFamilies([]);
+
+/**
+ * Where layers meet. Any layer can carry any other, a tunnel even its own kind, so they find each
+ * other here while a frame is dissected and never import one another.
+ */
+export const sets: {
+  core: CoreEntries;
+  proto: Tables & ProtoEntries;
+  more: Tables & MoreEntries;
+} = {
+  core: {
+    ethernet: asData,
+    payloadOfEtype: (ctx, _type, at, end) => asData(ctx, at, end),
+    ipv4: asData,
+    ipv6: asData,
+    ptp: asData,
+    transport: (ctx, _proto, at, end) => asData(ctx, at, end),
+  },
+  proto: { ...NO_TABLES, dns: asData, http: asData, tls: asData, tftp: asData },
+  more: {
+    ...NO_TABLES,
+    llc: asData,
+    prpTrailer: () => false,
+    ah: asData,
+    ptcp: asData,
+    alarm: asData,
+    ecatMailbox: () => {},
+    adp: asData,
+    a429: asData,
+  },
+};
+
+/** The first set's dissector for a port, whichever transport it is listed under. */
+export function tcpApp(port: number): Dissector | undefined {
+  return sets.proto.tcp.get(port) ?? sets.proto.udp.get(port);
+}
+
+const MOST_NESTED = 32;
+
+/**
+ * Asked by every carrier that can end up inside itself. A frame of thousands of nested headers is
+ * taken apart up to a depth that no real one has; the rest is data.
+ */
+export function nests(ctx: DissectionContext, at: number, end: number): boolean {
+  if (ctx.nested > MOST_NESTED) {
+    asData(ctx, at, end);
+    return false;
+  }
+  ctx.nested++;
+  return true;
+}

@@ -1,0 +1,96 @@
+import { execFile } from "node:child_process";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { le } from "./frames.ts";
+import type { FamilySamples } from "./samples.ts";
+
+/** A field or a protocol as tshark lists it. */
+export interface JudgedNode {
+  readonly name: string;
+  readonly pos: number;
+  readonly size: number;
+  readonly show: string;
+}
+
+export interface JudgedFrame {
+  readonly protos: readonly JudgedNode[];
+  readonly fields: readonly JudgedNode[];
+}
+
+/** A capture file of Ethernet frames. */
+export function pcapOf(frames: readonly Uint8Array[]): Uint8Array {
+  const head = [...le(4, 0xa1b2c3d4), 2, 0, 4, 0, ...le(8, 0), ...le(4, 0x40000), ...le(4, 1)];
+  const parts = frames.flatMap((frame, i) => [
+    Uint8Array.from([...le(4, i), ...le(4, 0), ...le(4, frame.length), ...le(4, frame.length)]),
+    frame,
+  ]);
+  return Buffer.concat([Uint8Array.from(head), ...parts]);
+}
+
+const ENTITIES = new Map([
+  ["&amp;", "&"],
+  ["&lt;", "<"],
+  ["&gt;", ">"],
+  ["&quot;", '"'],
+  ["&apos;", "'"],
+]);
+
+function nodeOf(tag: string): JudgedNode {
+  const attribute = (name: string) =>
+    (new RegExp(` ${name}="([^"]*)"`).exec(tag)?.[1] ?? "").replace(
+      /&\w+;/g,
+      (entity) => ENTITIES.get(entity) ?? entity,
+    );
+  return {
+    name: attribute("name"),
+    pos: Number(attribute("pos")),
+    size: Number(attribute("size")),
+    show: attribute("show"),
+  };
+}
+
+function framesOf(pdml: string): JudgedFrame[] {
+  return pdml
+    .split("<packet>")
+    .slice(1)
+    .map((packet) => ({
+      protos: (packet.match(/<proto [^>]*>/g) ?? []).map(nodeOf),
+      fields: (packet.match(/<field [^>]*>/g) ?? []).map(nodeOf),
+    }));
+}
+
+/** Every byte is judged where it stands: nothing is put together from several frames. */
+const PREFERENCES = [
+  "tcp.desegment_tcp_streams:FALSE",
+  "ip.defragment:FALSE",
+  "ip.check_checksum:TRUE",
+  "tcp.check_checksum:TRUE",
+  "udp.check_checksum:TRUE",
+];
+
+/** What tshark makes of a family's samples. */
+export async function judge({
+  samples,
+  decodeAs = [],
+  prefs = [],
+}: FamilySamples): Promise<JudgedFrame[]> {
+  const folder = await mkdtemp(join(tmpdir(), "kelvane-samples-"));
+  try {
+    const file = join(folder, "samples.pcap");
+    await writeFile(file, pcapOf(samples.map(({ frame }) => frame)));
+    const options = [
+      ...[...PREFERENCES, ...prefs].flatMap((preference) => ["-o", preference]),
+      ...decodeAs.flatMap((rule) => ["-d", rule]),
+    ];
+    const { stdout } = await promisify(execFile)(
+      "tshark",
+      ["-r", file, "-n", "-T", "pdml", ...options],
+      { maxBuffer: 2 ** 28 },
+    );
+    return framesOf(stdout);
+  } finally {
+    await rm(folder, { recursive: true });
+  }
+}

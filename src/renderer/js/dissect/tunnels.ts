@@ -1,0 +1,172 @@
+import { be16, be24, be32, hex, type Names, nameOf } from "./bytes.ts";
+import { typeText } from "./names.ts";
+import { bits, type Dissector, data, field, layer, push } from "./nodes.ts";
+import { sets } from "./sets.ts";
+
+/** VXLAN after its UDP header. */
+export const vxlan: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const flags = field("flags", "Flags", hex(be16(f, at), 4), at, 2);
+  flags.children.push(
+    bits(f, "g", "GBP extension", at, 2, 15, 1),
+    bits(f, "i", "VNI valid (I)", at, 2, 11, 1),
+  );
+  push(ctx, layer("vxlan", "Virtual eXtensible Local Area Network", at, 8, ["vni"])).children.push(
+    flags,
+    field("vni", "VNI", be24(f, at + 4), at + 4, 3),
+  );
+  sets.core.ethernet(ctx, at + 8, end);
+};
+
+/** Geneve after its UDP header. */
+export const geneve: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const first = f[at] as number;
+  const optLen = (first & 0x3f) * 4;
+  const type = be16(f, at + 2);
+  const size = Math.min(8 + optLen, end - at);
+  push(
+    ctx,
+    layer("geneve", "Generic Network Virtualization Encapsulation", at, size, ["vni"]),
+  ).children.push(
+    field("ver", "Version", first >> 6, at, 1),
+    field("optlen", "Options length", `${optLen} bytes`, at, 1),
+    field("ptype", "Protocol type", typeText(type), at + 2, 2),
+    field("vni", "VNI", be24(f, at + 4), at + 4, 3),
+  );
+  sets.core.payloadOfEtype(ctx, type, at + size, end);
+};
+
+const GRE_CHECKSUM = 0x8000;
+const GRE_KEY = 0x2000;
+const GRE_SEQUENCE = 0x1000;
+
+function greFlags(f: Uint8Array, at: number) {
+  const word = be16(f, at);
+  const checksum = word & GRE_CHECKSUM ? ", checksum" : "";
+  const key = word & GRE_KEY ? ", key" : "";
+  const sequence = word & GRE_SEQUENCE ? ", sequence" : "";
+  const text = `${hex(word, 4)}${checksum}${key}${sequence}`;
+  const flags = field("flags", "Flags and version", text, at, 2);
+  flags.children.push(
+    bits(f, "c", "Checksum bit", at, 2, 15, 1),
+    bits(f, "r", "Routing bit", at, 2, 14, 1),
+    bits(f, "k", "Key bit", at, 2, 13, 1),
+    bits(f, "s", "Sequence number bit", at, 2, 12, 1),
+    bits(f, "ssr", "Strict source route", at, 2, 11, 1),
+    bits(f, "recur", "Recursion control", at, 2, 8, 3),
+    bits(f, "fl", "Flags (reserved)", at, 2, 3, 5),
+    bits(f, "ver", "Version", at, 2, 0, 3),
+  );
+  return flags;
+}
+
+export const gre: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const word = be16(f, at);
+  const optional = [GRE_CHECKSUM, GRE_KEY, GRE_SEQUENCE].filter((bit) => word & bit);
+  const size = 4 + 4 * optional.length;
+  if (end - at < size) {
+    push(ctx, data(f, at, end, "Truncated GRE"));
+    return;
+  }
+  const type = be16(f, at + 2);
+  const { children } = push(
+    ctx,
+    layer("gre", "Generic Routing Encapsulation", at, size, ["ptype"]),
+  );
+  children.push(greFlags(f, at), field("ptype", "Protocol type", typeText(type), at + 2, 2));
+  let o = at + 4;
+  if (word & GRE_CHECKSUM) {
+    children.push(field("checksum", "Checksum", hex(be16(f, o), 4), o, 2));
+    o += 4;
+  }
+  if (word & GRE_KEY) {
+    const key = be32(f, o);
+    children.push(field("key", "Key", `${hex(key, 8)} (${key})`, o, 4));
+    o += 4;
+  }
+  if (word & GRE_SEQUENCE) {
+    children.push(field("seq", "Sequence number", be32(f, o), o, 4));
+    o += 4;
+  }
+  if (type === 0x88be && end - o >= 8) {
+    erspan2(ctx, o, end);
+  } else if (type === 0x22eb && end - o >= 12) {
+    erspan3(ctx, o, end);
+  } else {
+    sets.core.payloadOfEtype(ctx, type, o, end);
+  }
+};
+
+const ERSPAN = "Encapsulated Remote Switch Port Analyzer";
+
+const erspan2: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  push(ctx, layer("erspan", `${ERSPAN} (type II)`, at, 8, ["session"])).children.push(
+    bits(f, "ver", "Version", at, 2, 12, 4),
+    bits(f, "vlan", "VLAN", at, 2, 0, 12),
+    bits(f, "cos", "COS", at + 2, 2, 13, 3),
+    bits(f, "en", "Encapsulation type", at + 2, 2, 11, 2),
+    bits(f, "t", "Truncated", at + 2, 2, 10, 1),
+    bits(f, "session", "Session ID", at + 2, 2, 0, 10),
+    bits(f, "index", "Index", at + 4, 4, 0, 20),
+  );
+  sets.core.ethernet(ctx, at + 8, end);
+};
+
+const erspan3: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const subheader = ((f[at + 11] as number) & 1) === 1;
+  const size = Math.min(subheader ? 20 : 12, end - at);
+  push(ctx, layer("erspan", `${ERSPAN} (type III)`, at, size, ["session"])).children.push(
+    bits(f, "ver", "Version", at, 2, 12, 4),
+    bits(f, "vlan", "VLAN", at, 2, 0, 12),
+    bits(f, "cos", "COS", at + 2, 2, 13, 3),
+    bits(f, "bso", "Bad/short/oversized", at + 2, 2, 11, 2),
+    bits(f, "t", "Truncated", at + 2, 2, 10, 1),
+    bits(f, "session", "Session ID", at + 2, 2, 0, 10),
+    field("ts", "Timestamp", be32(f, at + 4), at + 4, 4),
+    field("sgt", "Security group tag", be16(f, at + 8), at + 8, 2),
+    field("o", "Platform subheader", subheader ? "present (8 bytes)" : "absent", at + 11, 1),
+  );
+  sets.core.ethernet(ctx, at + size, end);
+};
+
+const PTP_LEN = 34;
+
+const PTP_MSG: Names = new Map([
+  [0, "Sync"],
+  [1, "Delay_Req"],
+  [2, "Pdelay_Req"],
+  [3, "Pdelay_Resp"],
+  [8, "Follow_Up"],
+  [9, "Delay_Resp"],
+  [0xa, "Pdelay_Resp_Follow_Up"],
+  [0xb, "Announce"],
+  [0xc, "Signaling"],
+  [0xd, "Management"],
+]);
+
+const specificText = (value: number) => (value === 1 ? "1 (802.1AS)" : value);
+const messageText = (type: number) => `${nameOf(PTP_MSG, type) ?? "unknown"} (${type})`;
+
+export const ptp: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  if (end - at < PTP_LEN) {
+    push(ctx, data(f, at, end, "Truncated PTP"));
+    return;
+  }
+  const first = f[at] as number;
+  const type = first & 15;
+  const profile = first >> 4 === 1 ? "gPTP (802.1AS)" : "Precision Time Protocol";
+  const title = `${profile} (${nameOf(PTP_MSG, type) ?? `type ${type}`})`;
+  push(ctx, layer("ptp", title, at, end - at, ["seq"])).children.push(
+    bits(f, "ts", "Transport specific", at, 1, 4, 4, { show: specificText }),
+    bits(f, "type", "Message type", at, 1, 0, 4, { show: messageText }),
+    field("ver", "Version", (f[at + 1] as number) & 15, at + 1, 1),
+    field("len", "Message length", be16(f, at + 2), at + 2, 2),
+    field("domain", "Domain", f[at + 4], at + 4, 1),
+    field("seq", "Sequence ID", be16(f, at + 30), at + 30, 2),
+  );
+};
