@@ -131,8 +131,9 @@ function secretArgument(key: string, args: unknown[]): unknown {
 
 function argText(arg: unknown, secret: boolean): string {
   if (ArrayBuffer.isView(arg)) {
-    const bytes = Buffer.from(arg.buffer, arg.byteOffset, secret ? 0 : Math.min(8, arg.byteLength));
-    return `<${arg.byteLength}B ${bytes.toString("hex")}>`;
+    const length = secret ? 0 : Math.min(8, arg.byteLength);
+    const first = Buffer.from(arg.buffer, arg.byteOffset, length).toString("hex");
+    return `<${arg.byteLength}B${first && ` ${first}`}>`;
   }
   if (Array.isArray(arg) && isFrame(arg[0])) {
     return framesText(arg);
