@@ -13,8 +13,9 @@ export function decode<Fields extends Layout>(
   data: DataView,
   at: number,
 ): Decoded<Fields> {
-  const fields = Object.entries(layout).map(([name, read]) => [name, read(data, at)]);
-  return Object.fromEntries(fields) as Decoded<Fields>;
+  const record: Record<string, unknown> = {};
+  for (const name in layout) record[name] = layout[name]?.(data, at);
+  return record as Decoded<Fields>;
 }
 
 export const u8 =
