@@ -1,0 +1,87 @@
+/**
+ * The microburst detectors' part of a reading. Older bitstreams answer through registers, newer ones
+ * send their figures beside the frames.
+ */
+
+import type { Reading } from "../../core/shared/reading.ts";
+import * as device from "../device/index.ts";
+import * as features from "../features.ts";
+import * as streamlink from "../streamlink.ts";
+import type { UnitEntry } from "./entry.ts";
+
+const BOTH = [0, 1] as const;
+
+function watchingBurst(entry: UnitEntry): boolean {
+  return features.stateOf(entry).microburst.includes(true);
+}
+
+/** The first bitstream with each of the figures in its registers. */
+const FPGA_DETECTOR = 353;
+const FPGA_SUMMARY = 385;
+const FPGA_SENDERS = 389;
+/** From this one on they travel in the stream, and nowhere else. */
+const FPGA_STREAM = 466;
+
+export function readDetectors(entry: UnitEntry, reading: Reading): void {
+  const fpga = entry.info.fpga ?? 0;
+  if (fpga >= FPGA_STREAM) {
+    streamlink.streamPoll(entry, reading);
+    if (watchingBurst(entry)) streamlink.linkReading(entry, reading);
+    return;
+  }
+  if (fpga >= FPGA_DETECTOR) {
+    reading.microburstAt = Date.now();
+    reading.microburst = features.reconcile(entry, [
+      device.microburst(entry.device, 0),
+      device.microburst(entry.device, 1),
+    ]);
+    readBursts(entry, reading);
+  }
+  if (fpga >= FPGA_SUMMARY) {
+    reading.summary = [
+      device.microburstSummary(entry.device, 0),
+      device.microburstSummary(entry.device, 1),
+    ];
+  }
+  if (fpga >= FPGA_SENDERS) readSenders(entry, reading);
+}
+
+const BURSTS_PER_PASS = 6;
+
+/** The bursts that the unit recorded since the last pass. */
+function readBursts(entry: UnitEntry, reading: Reading): void {
+  const ring = device.microburstRing(entry.device);
+  if (!ring) return;
+  reading.ring = ring;
+  reading.events = [];
+  entry.seen ??= [0, 0];
+  for (const port of BOTH) {
+    const last = ring.written[port] ?? 0;
+    // The first look starts at the oldest burst that the unit can still hold.
+    if (entry.seen[port] === 0) entry.seen[port] = Math.max(0, last - ring.depth);
+    const end = Math.min(last, entry.seen[port] + BURSTS_PER_PASS);
+    while (entry.seen[port] < end) {
+      entry.seen[port]++;
+      const burst = device.microburstEvent(entry.device, port, entry.seen[port]);
+      if (burst) reading.events.push(burst);
+    }
+  }
+}
+
+/** The sender tables of the seconds finished since the last pass, stamped a second apart. */
+function readSenders(entry: UnitEntry, reading: Reading): void {
+  reading.senders = [];
+  entry.srcSeq ??= [null, null];
+  for (const port of BOTH) {
+    const newest = device.microburstSources(entry.device, port);
+    const last = entry.srcSeq[port]?.seq ?? null;
+    if (!newest?.valid || newest.sequence === last) continue;
+    const missed = last === null ? 1 : (newest.sequence - last) & 0xffff;
+    for (let back = Math.min(missed, newest.depth) - 1; back >= 1; back--) {
+      const older = device.microburstSources(entry.device, port, back);
+      if (older?.valid) reading.senders.push({ ...older, port, at: reading.at - back * 1000 });
+    }
+    reading.senders.push({ ...newest, port, at: reading.at });
+    entry.srcSeq[port] = { seq: newest.sequence, ts: 0 };
+  }
+}

@@ -1,0 +1,73 @@
+/** The links of a unit, as steady as a person would call them, and how long they have stood. */
+
+import type { LinkReading, PerPort, Reading } from "../../core/shared/reading.ts";
+import * as device from "../device/index.ts";
+import { cableTestRuns } from "./cabletest.ts";
+import type { LinkClock, UnitEntry } from "./entry.ts";
+import { logEvent, PORTS } from "./events.ts";
+import { linkTrace, railTrace } from "./traces.ts";
+
+export function readLinks(entry: UnitEntry, reading: Reading): void {
+  const links = linksOf(entry);
+  reading.links = links;
+  if (links) {
+    entry.lastLinks = links;
+    if (links.rj45) {
+      entry.lastRj45 = links.rj45;
+      reading.rj45 = links.rj45;
+    }
+    linkTrace(entry, links);
+  }
+  railTrace(entry);
+  if (links) followLinks(entry, [links.a, links.b], Date.now());
+}
+
+/** The registers mean nothing while the PHY tests a cable: the last links stand meanwhile. */
+function linksOf(entry: UnitEntry): LinkReading | null {
+  if (entry.lastLinks && cableTestRuns(entry)) return entry.lastLinks;
+  const read = device.links(entry.device);
+  return read && debounce(entry, read);
+}
+
+/**
+ * A port that was up is down only when two samples in a row say so: a 10 Gb/s port reads down for an
+ * instant on every stray control byte. A port that comes up is never delayed.
+ */
+function debounce(entry: UnitEntry, read: LinkReading): LinkReading {
+  const doubt = { a: false, b: false };
+  for (const port of ["a", "b"] as const) {
+    doubt[port] = !read[port] && Boolean(entry.lastLinks?.[port]) && !entry.linkDoubt?.[port];
+  }
+  entry.linkDoubt = doubt;
+  return { ...read, a: read.a || doubt.a, b: read.b || doubt.b };
+}
+
+function followLinks(entry: UnitEntry, up: PerPort<boolean>, now: number): void {
+  entry.linkClock ??= [stoppedClock(), stoppedClock()];
+  for (const port of [0, 1] as const) {
+    const clock = entry.linkClock[port];
+    if (up[port] && clock.upSince === 0) {
+      clock.upSince = now;
+      if (clock.downAt !== 0) clock.lastDownMs = now - clock.downAt;
+      clock.downAt = 0;
+      logEvent(entry, PORTS[port], "Link up");
+    } else if (!up[port] && clock.upSince !== 0) {
+      clock.upSince = 0;
+      clock.downAt = now;
+      logEvent(entry, PORTS[port], "Link down");
+    }
+  }
+}
+
+function stoppedClock(): LinkClock {
+  return { upSince: 0, downAt: 0, lastDownMs: 0 };
+}
+
+export function clockReading(entry: UnitEntry, now: number): Reading["linkClock"] {
+  const [a, b] = entry.linkClock ?? [stoppedClock(), stoppedClock()];
+  const read = ({ upSince, lastDownMs }: LinkClock) => ({
+    upMs: upSince === 0 ? 0 : now - upSince,
+    lastDownMs,
+  });
+  return [read(a), read(b)];
+}
