@@ -70,6 +70,7 @@ export function ipv6(proto: number, payload: Bytes): Uint8Array {
       senderOf(payload),
       host.subarray(0, 15),
       [2],
+      payload,
     ),
   );
 }
