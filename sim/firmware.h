@@ -3,27 +3,35 @@
 
 #include "subject.h"
 
-// What is written in the flashes; it counts from the next boot on.
 struct FirmwareState {
+  // What lies in the flashes; it counts from the next boot on.
   uint8_t softwareVersion[4];
-  bool softwareBroken;  // blank or damaged: the next boot ends in the boot loader
+  bool softwareBroken;   // blank or damaged: the unit stays in its boot loader
   uint32_t fpgaVersion;  // 0: blank or damaged
   bool generatorRole;
 
-  // The update that runs or ended last
-  uint32_t kind;  // 0 none, 1 software, 2 bitstream
+  bool runsFromRam;  // started from the boot loader with an image that the flash does not hold
+  uint8_t ramVersion[4];
+
+  // The update that runs: which flashes it writes, and with what.
+  uint32_t parts;  // 1 software, 2 bitstream; 0: none runs
   uint64_t startedAt;
-  uint64_t processId;
-  uint64_t processMark;  // tells the process from a later one of the same number
-  int32_t outcome;       // the code it ends with
-  int32_t failPercent;
-  uint64_t softwareLength, bitstreamLength;
-  uint32_t writtenPercent;  // at the last progress call
-  char order[24];           // the key `update`, for the next one
+  uint8_t newSoftwareVersion[4];
+  uint32_t newFpgaVersion;
+  bool newRole;
+  uint32_t written[2];  // percent of each part at the last progress call
+  int32_t endsWith;     // the code it ends with
+  int32_t endsAt;       // percent of the last part at which it ends; -1: never
+  int32_t lastCode;     // how the last one ended
+
+  int32_t orderedCode;  // the key `update`, for the next one
+  int32_t orderedAt;
 };
 
 KELVANE_SUBJECT(firmware)
 
 bool updateRuns(const Unit& unit);
+// Before a boot: an update that is over has its effect, one that still ran was cut off.
+void settleFlash(Unit& unit);
 // Ends what a dead process had half written.
 void firmwareHalt(Unit& unit);

@@ -78,8 +78,9 @@ struct Unit {
   uint64_t handle;     // meaningful while linked
   uint64_t bootedAt;   // moment of the last boot
   uint64_t leavesAt;   // restarting: when it leaves the list
-  uint64_t returnsAt;  // restarting: when it is back; 0 never
+  uint64_t returnsAt;  // restarting: when it is back
   Return returning;
+  Return restart;        // the key: how it returns from the next restart, and after how long
   uint64_t returnDelay;
 
   int32_t type;
@@ -88,7 +89,8 @@ struct Unit {
   uint8_t mac[6];
   uint8_t usb;
   uint8_t portMap[2];  // the pipe of port A and of port B
-  uint64_t options;
+  uint64_t options;    // the capability mask as the library states it; 0: it cannot say
+  uint64_t abilities;  // the mask as the unit really is
   uint8_t firmware[4];
   uint32_t fpga;
   uint8_t driver[4];
@@ -97,6 +99,9 @@ struct Unit {
   uint8_t registers[0x10000];
   uint8_t eeprom[256];
   uint16_t transceiver[2][512];
+  // Set while the unit was unplugged: one bit a register and word, in place after the next boot.
+  uint8_t presetRegisters[0x10000 / 8];
+  uint8_t presetWords[2][512 / 8];
 
   PortsState ports;
   SfpState sfp;
@@ -123,9 +128,10 @@ struct Unit {
 static_assert(std::is_trivially_copyable_v<Unit>, "a unit lies in a mapped file");
 
 // An SFP unit; the others are copper or single-pair units.
-inline bool isSfp(const Unit& unit) { return unit.options & 0x40; }
+inline bool isSfp(const Unit& unit) { return unit.abilities & 0x40; }
 inline bool isSinglePair(const Unit& unit) { return unit.type == 21; }
-inline bool hasTimingBoard(const Unit& unit) { return unit.options & 0x08; }
+inline bool isCopper(const Unit& unit) { return !isSfp(unit) && !isSinglePair(unit); }
+inline bool hasTimingBoard(const Unit& unit) { return unit.abilities & 0x08; }
 // Powered and working; false from the moment a restart is asked for.
 inline bool isRunning(const Unit& unit) { return unit.presence == Presence::Linked; }
 // The 124 settings bytes of the EEPROM were erased: a boot then starts on the defaults.
@@ -156,6 +162,7 @@ struct Fleet {
   uint64_t nextHandle;
   uint64_t nextChange;   // the next moment at which a restarting unit leaves or returns
   uint32_t unitCount;
+  uint32_t unitsEpoch;   // counts the changes of the next line
   char unitNames[fleetRoom][16];
 
   uint32_t latencyMs;
@@ -173,8 +180,15 @@ static_assert(std::is_trivially_copyable_v<Fleet>, "the fleet lies in a mapped f
 Fleet& fleet();
 uint32_t unitCount();
 Unit& unitAt(uint32_t index);
+Unit& makeUnit(std::string_view name);
+void removeUnit(uint32_t index);
+// No other process has the fleet open.
+bool aloneWithFleet();
 Unit* unitNamed(std::string_view nameOrMac);
 Unit* unitWithHandle(uint64_t handle);
+
+// The folder of the state files, with a separator at its end.
+const std::string& stateFolder();
 
 // The fleet's clock, ns since 1970; the host's steps do not step it. Needs no lock.
 uint64_t now();
@@ -182,6 +196,12 @@ uint64_t now();
 void pause(uint64_t ns);
 // `ns` of a slow job (cable test, update, erase, sweep), shortened by the key `speed`.
 uint64_t jobTime(uint64_t ns);
+
+// Jobs that end with the process that started them (updates, captures to disk): it claims the job,
+// and every process can see whether the claimant still lives. These need the lock.
+void claimJob(const Unit& unit, const char* job);
+void releaseJob(const Unit& unit, const char* job);
+bool jobLives(const Unit& unit, const char* job);
 
 // Writes "kelvane-sim: <reason>" to the error stream and answers Failed.
 int32_t refuse(const std::string& reason);
@@ -223,6 +243,11 @@ struct Entry {
   }
 };
 
+const char* callName(Call call);
+// Set on a thread that looks at a unit from outside: its calls count nowhere, never fail by order
+// and never wait.
+extern thread_local bool inspecting;
+
 // Passes the checks, or answers the code that ends the call. Waits outside the lock.
 int32_t enter(const Entry& entry);
 void traceCall(const Entry& entry, int32_t code);
@@ -250,42 +275,43 @@ template <class Body> int32_t withUnitQuietly(const Entry& entry, Body&& body) {
 // Figures and behaviours that come with an FPGA, firmware or driver version. Functions have their
 // gates by `Call` and are checked by `withUnit`.
 enum class Feature {
-  LinkValid,            // FPGA 332
-  DetectorBins12,       // 390
-  WindowPeaks,          // 393
-  HostSweep,            // 394
-  PcsRegisters,         // 403
-  FineEye,              // 404
-  Eye1G,                // 405
-  EyeLine,              // 406
-  EyeColumn,            // 407
-  OneEngine,            // 409
-  RouteByRow,           // 421, and the ring's flush
-  PortClasses,          // 446
-  Eye241Rows,           // 440
-  EndpointPing,         // 450 and firmware 0.2.5.7
-  GapFigures,           // 451
-  LoadDomain,           // 457
-  Swing,                // 458
-  JitterRuns,           // 461
-  CounterStamp,         // 469
-  TwoRoles,             // 470
-  Sections,             // 480
-  Latches,              // 484
-  ExternalLatch,        // 485
-  SyncOverride,         // 486
-  DropsPerPort,         // 493
-  Pause,                // 496
-  SecondSummaries,      // 385
-  SenderTables,         // 386
-  RandomGaps,           // 387
-  FunctionEnables,      // 380, register 0x0120
-  Generator,            // 335
-  SavedCopies,          // firmware 0.2.5.5
-  ReceiverText,         // firmware 0.2.5.11 and a timing board
-  DriverCutsSections,   // driver 1.4.26 / 1.12.0 / 2.1.0
-  DriverStatistics,     // driver 1.4.31 / 1.13.0 / 2.3.0
-  DriverDetectorRecords, // driver 1.4.38 / 1.13.4 / 2.3.2
+  LinkValid,
+  Generator,
+  FunctionEnables,  // register 0x0120
+  SecondSummaries,
+  SenderTables,
+  RandomGaps,
+  DetectorBins12,
+  WindowPeaks,
+  HostSweep,
+  PcsRegisters,
+  FineEye,
+  Eye1G,
+  EyeLine,
+  EyeColumn,
+  OneEngine,
+  RouteByRow,  // and the ring's flush
+  Eye241Rows,
+  PortClasses,
+  EndpointPing,
+  GapFigures,
+  LoadDomain,
+  Swing,
+  JitterRuns,
+  StreamBlocks,
+  CounterStamp,
+  TwoRoles,
+  Sections,
+  Latches,
+  ExternalLatch,
+  SyncOverride,
+  DropsPerPort,
+  Pause,
+  SavedCopies,
+  ReceiverText,
+  DriverCutsSections,
+  DriverStatistics,
+  DriverDetectorRecords,
 };
 bool has(const Unit& unit, Feature feature);
 bool supports(const Unit& unit, Call call);

@@ -1,0 +1,179 @@
+// Stand-ins for what no subject answers yet. Whoever writes the real function removes it here; until
+// then the linker prefers the real one.
+#include "state.h"
+
+#define LATER(name, code, parameters)                                     \
+  __attribute__((weak)) int32_t KelvaneAPI##name parameters {             \
+    return withUnitQuietly({handle, Call::name}, [](Unit&) { return code; }); \
+  }
+
+LATER(SetMarker, Failed, (uintptr_t handle, uint32_t))
+LATER(GetDevicePortsSpeed, Unsupported, (uintptr_t handle, KelvaneAPIDevicePortsSpeed*))
+LATER(SetDevicePortsSpeed, Unsupported, (uintptr_t handle, KelvaneAPIDevicePortsSpeed))
+LATER(GetLinkStatus, Unsupported, (uintptr_t handle, KelvaneApiLinkStatus*))
+LATER(GetEeeStatus, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiEeeStatus*))
+LATER(SetEeeAdvertise, Unsupported, (uintptr_t handle, uint32_t, uint32_t))
+LATER(Get10GSpeedModePort, Unsupported, (uintptr_t handle, uint32_t, int32_t*))
+LATER(Set10GSpeedModePort, Unsupported, (uintptr_t handle, uint32_t, int32_t))
+LATER(Get10GSpeedMode, Unsupported, (uintptr_t handle, int32_t*))
+LATER(Set10GSpeedMode, Unsupported, (uintptr_t handle, int32_t))
+LATER(SetPortPower, Unsupported, (uintptr_t handle, uint32_t, uint32_t))
+LATER(GetRgmiiStatus, Unsupported, (uintptr_t handle, uint16_t*))
+LATER(SetRgmiiTuning, Unsupported, (uintptr_t handle, uint32_t, uint32_t, uint32_t))
+LATER(CableTest1G, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiCableTest1GResult*))
+LATER(GetCableDiag, Unsupported, (uintptr_t handle, KelvaneApiCableDiag*))
+LATER(StartCableTest, Unsupported, (uintptr_t handle, uint32_t))
+LATER(SetT1LTestMode, Unsupported, (uintptr_t handle, uint32_t, uint32_t))
+LATER(PktGenStart, Unsupported, (uintptr_t handle, uint32_t, uint8_t, uint16_t))
+LATER(PktGenStartEx, Unsupported, (uintptr_t handle, uint32_t, const KelvaneApiPktGenConfig*))
+LATER(PktGenStop, Unsupported, (uintptr_t handle, uint32_t))
+LATER(PktGenGetStats, Unsupported, (uintptr_t handle, KelvaneApiPktGenStats*))
+LATER(GetDeviceFeatures, Unsupported, (uintptr_t handle, KelvaneAPIDeviceFeatures*))
+LATER(SetDeviceFeatures, Unsupported, (uintptr_t handle, KelvaneAPIDeviceFeatures))
+LATER(SaveDeviceFeatures, Unsupported, (uintptr_t handle))
+LATER(GetSavedDeviceFeatures, Unsupported, (uintptr_t handle, KelvaneAPIDeviceFeatures*))
+LATER(FeatureGet, Unsupported, (uintptr_t handle, int32_t*))
+LATER(FeatureSelect, Unsupported, (uintptr_t handle, int32_t))
+LATER(SetRawFrame, Unsupported, (uintptr_t handle, int32_t))
+LATER(GetRawFrame, Unsupported, (uintptr_t handle, int32_t*))
+LATER(TrafficModeGet, Unsupported, (uintptr_t handle, int32_t*, uint32_t*))
+LATER(TrafficModeSet, Unsupported, (uintptr_t handle, int32_t, uint32_t))
+LATER(SetBoardSetup, Unsupported, (uintptr_t handle, uint32_t, uint32_t))
+LATER(GetPacketsTypeFilterMask, Unsupported, (uintptr_t handle, uint64_t*))
+LATER(SetPacketsTypeFilterMask, Unsupported, (uintptr_t handle, uint64_t))
+LATER(SavePacketsTypeFilter, Unsupported, (uintptr_t handle))
+LATER(GetSavedPacketsTypeFilterMask, Unsupported, (uintptr_t handle, uint64_t*))
+LATER(GetPacketFilterRecord, Unsupported, (uintptr_t handle, uint8_t*, uint32_t, int32_t*))
+LATER(SetPacketFilterRecord, Unsupported, (uintptr_t handle, const uint8_t*, uint32_t, int32_t))
+LATER(SavePacketFilter, Unsupported, (uintptr_t handle))
+LATER(GetSavedPacketFilterRecord, Unsupported, (uintptr_t handle, uint8_t*, uint32_t, int32_t*))
+LATER(GetDpiFilter, Unsupported, (uintptr_t handle, KelvaneApiDpiFilter*))
+LATER(SetDpiFilter, Unsupported, (uintptr_t handle, KelvaneApiDpiFilter))
+LATER(SaveDpiFilter, Unsupported, (uintptr_t handle))
+LATER(GetSavedDpiFilter, Unsupported, (uintptr_t handle, KelvaneApiDpiFilter*))
+LATER(GetStatistics, Unsupported, (uintptr_t handle, void*))
+LATER(CardinalityVlanMap, Unsupported, (uintptr_t handle, uint8_t*, uint32_t))
+LATER(PowerMonitorGet, Unsupported, (uintptr_t handle, KelvaneApiPowerMonitor*))
+LATER(PowerMonitorClear, Unsupported, (uintptr_t handle))
+LATER(PoeGetMeasures, Unsupported, (uintptr_t handle, KelvaneApiPoeValues*))
+LATER(PoeGetRawMeasures, Unsupported, (uintptr_t handle, KelvaneApiPoeValues*))
+LATER(PoeGetCalibrationData, Unsupported, (uintptr_t handle, KelvaneApiPoeCalibrationData*))
+LATER(PoeSetCalibrationData, Unsupported, (uintptr_t handle, const KelvaneApiPoeCalibrationData*))
+LATER(PoeResetCalibrationData, Unsupported, (uintptr_t handle))
+LATER(SfpEepromRead, Unsupported,
+      (uintptr_t handle, uint32_t, uint32_t, uint32_t, uint8_t*, uint32_t))
+LATER(SfpEepromWrite, Unsupported,
+      (uintptr_t handle, uint32_t, uint32_t, uint32_t, const uint8_t*, uint32_t))
+LATER(SfpEepromProbe, Unsupported, (uintptr_t handle, uint32_t, int32_t*))
+LATER(SfpEepromPassword, Unsupported, (uintptr_t handle, uint32_t, const uint8_t*))
+LATER(DiskDumpSetConfigEx, Failed, (uintptr_t handle, KelvaneAPIDiskDumpConfigEx))
+LATER(DiskDumpStart, Failed, (uintptr_t handle))
+LATER(DiskDumpStop, Failed, (uintptr_t handle))
+LATER(SetCaptureMetadata, Failed, (uintptr_t handle, const KelvaneApiCaptureMetadata*))
+LATER(SetCaptureMetadataAuto, Failed, (uintptr_t handle, const KelvaneApiCaptureMetadata*))
+LATER(SetCaptureStatsEnabled, Failed, (uintptr_t handle, int32_t))
+LATER(SetCaptureStats, Failed, (uintptr_t handle, const KelvaneApiCaptureStats*))
+LATER(SetCaptureMicroburstEnabled, Failed, (uintptr_t handle, int32_t))
+LATER(GetCaptureMicroburstEnabled, Failed, (uintptr_t handle, KelvaneApiCaptureMicroburst*))
+LATER(MemoryCaptureStart, Failed, (uintptr_t handle, KelvaneAPIMemoryCaptureConfig))
+LATER(MemoryCaptureStop, Failed, (uintptr_t handle))
+LATER(MemoryCaptureGet, Failed, (uintptr_t handle, uint8_t*, int32_t*))
+LATER(MemoryCaptureGetHeader, Failed, (uintptr_t handle, uint8_t*, int32_t*))
+LATER(MirrorStart, Failed, (uintptr_t handle))
+LATER(MirrorStop, Failed, (uintptr_t handle))
+LATER(PktGen10GLoadEx2, Unsupported,
+      (uintptr_t handle, uint32_t, const KelvaneApiPktGen10GFrameEx2*, uint32_t))
+LATER(PktGen10GUpdateEx2, Unsupported,
+      (uintptr_t handle, uint32_t, const KelvaneApiPktGen10GFrameEx2*, uint32_t))
+LATER(PktGen10GRoute, Unsupported, (uintptr_t handle, uint32_t))
+LATER(PktGen10GRouteGet, Unsupported, (uintptr_t handle, uint32_t*))
+LATER(PktGen10GPpsSet, Unsupported, (uintptr_t handle, int32_t, int32_t))
+LATER(PktGen10GPpsGet, Unsupported,
+      (uintptr_t handle, int32_t*, int32_t*, int32_t*, uint32_t*, uint32_t*))
+LATER(PktGen10GStart, Unsupported, (uintptr_t handle, uint32_t, uint32_t, uint32_t))
+LATER(PktGen10GStop, Unsupported, (uintptr_t handle, uint32_t))
+LATER(PktGenSetProfile, Unsupported, (uintptr_t handle, const KelvaneApiPktGenProfile*))
+LATER(PktGenGetProfile, Unsupported, (uintptr_t handle, KelvaneApiPktGenProfile*))
+LATER(MicroburstEnable, Unsupported, (uintptr_t handle, uint32_t, int32_t))
+LATER(MicroburstSetRate, Unsupported, (uintptr_t handle, uint32_t, int32_t))
+LATER(MicroburstGetRate, Unsupported, (uintptr_t handle, uint32_t, int32_t*, int32_t*))
+LATER(MicroburstGetStatus, Unsupported,
+      (uintptr_t handle, uint32_t, KelvaneApiMicroburstStatus*, int32_t))
+LATER(MicroburstGetSummary, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiMicroburstSummary*))
+LATER(MicroburstGetRing, Unsupported, (uintptr_t handle, KelvaneApiMicroburstRing*))
+LATER(MicroburstGetSourcesAt, Unsupported,
+      (uintptr_t handle, uint32_t, uint32_t, KelvaneApiMicroburstSourceStat*, int32_t*, uint32_t*, uint32_t*))
+LATER(MicroburstGetEvent, Unsupported,
+      (uintptr_t handle, uint32_t, uint32_t, KelvaneApiMicroburstEvent*))
+LATER(EyeScanStart, Unsupported, (uintptr_t handle, const KelvaneApiEyeScan*))
+LATER(EyeScanAbort, Unsupported, (uintptr_t handle))
+LATER(SetTunnelEndpoint, Unsupported,
+      (uintptr_t handle, uint32_t, int32_t, const uint8_t*, uint16_t))
+LATER(GetTunnelEndpoint, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiTunnelEndpoint*))
+LATER(SetTunnelCut, Unsupported, (uintptr_t handle, uint32_t, const KelvaneApiTunnelCut*))
+LATER(GetTunnelCut, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiTunnelCut*))
+LATER(GetTimingStatus, Unsupported, (uintptr_t handle, KelvaneAPITimingStatus*))
+LATER(SetTimingTime, Unsupported, (uintptr_t handle, KelvaneAPITimingTime))
+LATER(GetGpsAntennaDelay, Unsupported, (uintptr_t handle, uint32_t*))
+LATER(SetGpsAntennaDelay, Unsupported, (uintptr_t handle, uint32_t))
+
+__attribute__((weak)) int32_t KelvaneAPIPktGen10GLayout(const uint8_t*, uint32_t, uint32_t, uint32_t*,
+                                                        uint32_t*, uint32_t*, uint32_t*) {
+  return Unsupported;
+}
+
+__attribute__((weak)) int32_t KelvaneAPIPktGen10GStatus(uintptr_t handle, uint32_t port,
+                                                        int32_t* running, uint32_t* sent) {
+  return withUnit({handle, Call::PktGen10GStatus, port}, [&](Unit&) -> int32_t {
+    if (!running || !sent || port > 1) return Failed;
+    *running = 0;
+    *sent = 0;
+    return Success;
+  });
+}
+
+__attribute__((weak)) int32_t KelvaneAPIStreamBlocksGet(uintptr_t handle, uint8_t* buffer,
+                                                        int32_t* length) {
+  return withUnit({handle, Call::StreamBlocksGet}, [&](Unit&) -> int32_t {
+    if (!buffer || !length) return Failed;
+    *length = 0;
+    return Success;
+  });
+}
+
+__attribute__((weak)) int32_t KelvaneAPIGetCaptureState(uintptr_t handle,
+                                                        KelvaneApiCaptureState* out) {
+  return withUnit({handle, Call::GetCaptureState}, [&](Unit&) -> int32_t {
+    if (!out) return Failed;
+    *out = {};
+    return Success;
+  });
+}
+
+__attribute__((weak)) int32_t KelvaneAPIDiskDumpGetStatus(uintptr_t handle,
+                                                          KelvaneAPIDiskDumpStatus* out) {
+  return withUnit({handle, Call::DiskDumpGetStatus}, [&](Unit&) -> int32_t {
+    if (!out) return Failed;
+    *out = {};
+    return Success;
+  });
+}
+
+// What the subjects ask of each other.
+
+__attribute__((weak)) uint64_t unitTime(Unit&, uint64_t moment) { return moment; }
+__attribute__((weak)) void readReceiverText(Unit&, uint8_t, uint8_t* data, uint32_t length) {
+  std::memset(data, 0xee, length);
+}
+__attribute__((weak)) Tally tally(Unit&, int, uint64_t, uint64_t) { return {}; }
+__attribute__((weak)) void diskHalt(Unit&) {}
+__attribute__((weak)) void diskStartFailed(Unit&, int32_t) {}
+__attribute__((weak)) void generatorHalt(Unit&) {}
+__attribute__((weak)) void eyeTransceiverWritten(Unit&, int, uint16_t) {}
+
+__attribute__((weak)) int32_t KelvaneSimPlay(const char*, uint32_t, const char*, double, int32_t) {
+  return refuse("frames cannot be played yet");
+}
+__attribute__((weak)) int32_t KelvaneSimSent(const char*, uint32_t, const char*) {
+  return refuse("sent frames cannot be written yet");
+}
