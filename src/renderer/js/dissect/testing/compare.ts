@@ -28,7 +28,7 @@ const ADDRESS = new Set(["mac", "ip4", "ip6"]);
 
 function agrees(ours: FrameNode, theirs: JudgedNode): boolean {
   const number = judgedNumber(theirs.show);
-  if (number !== undefined) {
+  if (number !== undefined && ours.value !== "") {
     return numbersOf(ours).includes(number);
   }
   return !ADDRESS.has(ours.ed?.t ?? "") || ours.value?.includes(theirs.show) === true;
