@@ -4,10 +4,16 @@
 #include "subject.h"
 
 struct FeaturesState {
-  uint32_t unused;
+  KelvaneAPIDeviceFeatures live;  // but `SyncTimestamps`, which is a register's bit
+  KelvaneAPIDeviceFeatures saved;
+  int32_t mode;
+  bool rawFrame;
+  uint32_t boardSetup;
 };
 
 KELVANE_SUBJECT(features)
 
 // The feature block as it is in force now.
 KelvaneAPIDeviceFeatures liveFeatures(Unit& unit);
+// Writes the saved copies into the board EEPROM, which also ends an erase.
+void keepSettings(Unit& unit);

@@ -3,8 +3,23 @@
 
 #include "subject.h"
 
+constexpr uint32_t fieldRecordLength = 64;
+
+struct FilterSet {
+  uint64_t types;                     // bit of a class set: its frames pass
+  uint8_t fields[fieldRecordLength];
+  int32_t fieldsEnabled;
+  KelvaneApiDpiFilter pattern;
+};
+
 struct FiltersState {
-  uint32_t unused;
+  FilterSet live, saved;
 };
 
 KELVANE_SUBJECT(filters)
+
+// Whether a frame that arrived (from its destination address to before the FCS) gets past the
+// unit's filters into its captures. Port and length rules of the feature block are not its business.
+bool passesFilters(const Unit& unit, const uint8_t* frame, uint32_t length, bool fcsGood);
+// The classes of a good frame, as bits of the type mask.
+uint64_t frameClasses(const Unit& unit, const uint8_t* frame, uint32_t length);

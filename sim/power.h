@@ -3,8 +3,14 @@
 
 #include "subject.h"
 
+constexpr int monitorCount = 4;  // VCCINT, VCCAUX, VCCBRAM, the die's temperature
+
 struct PowerState {
-  uint32_t unused;
+  bool railsSet, temperatureSet;  // fixed by a key; live values with noise otherwise
+  double fixedValues[monitorCount];
+  bool extremesKnown;
+  double lowest[monitorCount], highest[monitorCount];
+  KelvaneApiPoeCalibrationData poe;
 };
 
 KELVANE_SUBJECT(power)

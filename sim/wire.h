@@ -3,8 +3,24 @@
 
 #include "subject.h"
 
+// The traffic that reaches a port beside what its wire brings.
+enum class Profile : uint8_t { None, Lab, Steady, Tunnel, Circle, File };
+
+// Frames with a bad FCS that were sent by order.
+struct BadFrames {
+  uint64_t at;
+  uint64_t count;
+};
+constexpr uint32_t badFrameOrders = 8;
+
+struct PortWire {
+  Profile profile;
+  uint64_t profileSince;
+  BadFrames bad[badFrameOrders];  // newest last
+};
+
 struct WireState {
-  uint32_t unused;
+  PortWire port[2];
 };
 
 KELVANE_SUBJECT(wire)
@@ -18,3 +34,5 @@ struct Tally {
   uint64_t over1518;
 };
 Tally tally(Unit& unit, int port, uint64_t from, uint64_t to);
+// Marks the VLAN ids that the port has seen since its unit's boot, one bit an id.
+void markVlans(Unit& unit, int port, uint8_t (&map)[512]);
