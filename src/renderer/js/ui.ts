@@ -31,6 +31,8 @@ export {
 export { type Choice, chooseDialog, confirmDialog } from "./ui/dialog.ts";
 export { type Attributes, type Child, el } from "./ui/element.ts";
 export { type FoldableCard, foldableCard } from "./ui/fold.ts";
+export { closeContextMenu, contextMenu } from "./ui/menu.ts";
+export type { MenuItem } from "./ui/menuitems.ts";
 export { installWheelRule } from "./ui/numberfields.ts";
 export { type SaveButton, saveButton } from "./ui/savebutton.ts";
 export {
@@ -41,6 +43,13 @@ export {
 } from "./ui/saved.ts";
 export { type TableHeader, type TableRow, table } from "./ui/table.ts";
 export { type ChartTheme, themeColors } from "./ui/theme.ts";
+export {
+  type TreeColumn,
+  type TreeLine,
+  type TreeRow,
+  type TreeTable,
+  treeTable,
+} from "./ui/treetable.ts";
 export {
   bitsText,
   type PortIndex,

@@ -1,5 +1,6 @@
 /** Cards whose heading folds their body away. */
 
+import { t } from "../i18n.ts";
 import { editingAtDown } from "./closingclick.ts";
 import { CONTROLS } from "./controls.ts";
 import { type Child, el } from "./element.ts";
@@ -17,7 +18,7 @@ export function foldableCard(head: Child | Child[], ...body: Child[]): FoldableC
   const arrow = el("button", {
     type: "button",
     class: "fold-arrow",
-    "aria-label": "Fold",
+    "aria-label": t("Fold"),
     "aria-expanded": "true",
   });
   arrow.textContent = "▾";

@@ -1,0 +1,212 @@
+/**
+ * A table of rows that unfold onto child rows, made to be refreshed every second: lines are
+ * matched by key and only changed texts are written, so a click during a refresh still counts.
+ */
+
+import { t } from "../i18n.ts";
+import { help } from "./controls.ts";
+import { el } from "./element.ts";
+import { pager } from "./pager.ts";
+
+export type TreeColumn =
+  | string
+  | { readonly label: string; readonly num?: boolean; readonly help?: string | (() => string) };
+
+/** Texts are shown as they are given: whoever gives them has translated them. */
+export interface TreeLine {
+  /** One of a kind among all rows and children. */
+  readonly key: string;
+  /** Read only while the line is drawn, so a getter may work them out when they are wanted. */
+  readonly cells: readonly (string | number)[];
+}
+
+export interface TreeRow extends TreeLine {
+  readonly children?: readonly TreeLine[];
+}
+
+export interface TreeTable {
+  readonly el: HTMLElement;
+  /** The keys selected, parents and children alike. */
+  readonly selection: ReadonlySet<string>;
+  setRows(rows: readonly TreeRow[]): void;
+}
+
+export interface TreeTableOptions {
+  readonly onSelect?: (selection: ReadonlySet<string>) => void;
+  /** The line the pointer is on, null once it left it. */
+  readonly onHover?: (key: string | null) => void;
+  /** Parent rows on a page; 0 for all of them. */
+  readonly pageSize?: number;
+}
+
+interface DrawnLine {
+  readonly tr: HTMLTableRowElement;
+  readonly expander: HTMLTableCellElement;
+  readonly cells: readonly HTMLTableCellElement[];
+}
+
+export function treeTable(
+  columns: readonly TreeColumn[],
+  { onSelect, onHover, pageSize = 0 }: TreeTableOptions = {},
+): TreeTable {
+  const heads = columns.map((column) => (typeof column === "string" ? { label: column } : column));
+  const body = el("tbody");
+  const table = el(
+    "table",
+    { class: "data tree picks" },
+    el(
+      "thead",
+      null,
+      el(
+        "tr",
+        null,
+        heads.map((head) =>
+          el(
+            "th",
+            { class: head.num ? "num" : null, text: head.label },
+            head.help !== undefined && help(head.help),
+          ),
+        ),
+      ),
+    ),
+    body,
+  );
+
+  const expanded = new Set<string>();
+  const selection = new Set<string>();
+  const lines = new Map<string, DrawnLine>();
+  let rows: readonly TreeRow[] = [];
+  let page = 0;
+  /** The keys drawn, top to bottom, and the one that a Shift range starts from. */
+  let order: string[] = [];
+  let anchor: string | null = null;
+
+  const pages = pageSize > 0 ? pager(pageSize, showPage) : null;
+
+  function showPage(wanted: number): void {
+    page = Math.max(0, Math.min(wanted, Math.ceil(rows.length / pageSize) - 1));
+    draw();
+  }
+
+  function makeLine(key: string, count: number): DrawnLine {
+    const expander = el("td");
+    const cells = Array.from({ length: count }, (_, place) =>
+      el("td", { class: heads[place + 1]?.num ? "num" : null }),
+    );
+    const tr = el("tr", { onclick: (event) => pick(key, event) }, expander, cells);
+    if (onHover) {
+      tr.addEventListener("mouseenter", () => onHover(key));
+      tr.addEventListener("mouseleave", () => onHover(null));
+    }
+    return { tr, expander, cells };
+  }
+
+  function write(line: DrawnLine, texts: TreeLine["cells"]): void {
+    line.cells.forEach((cell, place) => {
+      const text = String(texts[place] ?? "");
+      if (cell.textContent !== text) cell.textContent = text;
+    });
+  }
+
+  function drawArrow({ expander }: DrawnLine, key: string, unfolds: boolean): void {
+    if (!unfolds) {
+      expander.replaceChildren();
+      return;
+    }
+    const arrow = expander.firstElementChild ?? makeArrow(key);
+    if (!arrow.isConnected) expander.append(arrow);
+    arrow.classList.toggle("open", expanded.has(key));
+    arrow.setAttribute("aria-expanded", String(expanded.has(key)));
+  }
+
+  function makeArrow(key: string): HTMLElement {
+    const unfold = () => {
+      if (!expanded.delete(key)) expanded.add(key);
+      draw();
+    };
+    const label = { type: "button", class: "unfold", "aria-label": t("Unfold") };
+    return el("button", { ...label, onclick: unfold }, "▸");
+  }
+
+  function draw(): void {
+    const shown = pageSize > 0 ? rows.slice(page * pageSize, (page + 1) * pageSize) : rows;
+    const wanted = new Set(shown.flatMap(keysDrawn));
+    for (const [key, { tr }] of lines) {
+      if (wanted.has(key)) continue;
+      tr.remove();
+      lines.delete(key);
+    }
+
+    const drawn = new Set<string>();
+    let next = body.firstElementChild;
+    const place = (entry: TreeLine, unfolds: boolean, child: boolean) => {
+      const { key } = entry;
+      if (drawn.has(key)) return;
+      drawn.add(key);
+      const texts = entry.cells;
+      const line = lines.get(key) ?? makeLine(key, texts.length);
+      lines.set(key, line);
+      write(line, texts);
+      drawArrow(line, key, unfolds);
+      line.tr.classList.toggle("child", child);
+      if (line.tr === next) next = next.nextElementSibling;
+      else body.insertBefore(line.tr, next);
+    };
+    for (const row of shown) {
+      const children = row.children ?? [];
+      place(row, children.length > 0, false);
+      if (expanded.has(row.key)) for (const child of children) place(child, false, true);
+    }
+    order = [...drawn];
+    markSelected();
+    pages?.draw(page, rows.length);
+  }
+
+  function markSelected(): void {
+    for (const [key, { tr }] of lines) tr.classList.toggle("sel", selection.has(key));
+  }
+
+  function keysDrawn({ key, children = [] }: TreeRow): string[] {
+    return expanded.has(key) ? [key, ...children.map((child) => child.key)] : [key];
+  }
+
+  function pick(key: string, event: MouseEvent): void {
+    if (event.target instanceof Element && event.target.closest("button")) return;
+    const from = anchor === null ? -1 : order.indexOf(anchor);
+    const only = selection.size === 1 && selection.has(key);
+    if (event.shiftKey && from >= 0) {
+      if (!event.ctrlKey) selection.clear();
+      const to = order.indexOf(key);
+      const range = order.slice(Math.min(from, to), Math.max(from, to) + 1);
+      for (const each of range) selection.add(each);
+    } else {
+      anchor = key;
+      if (event.ctrlKey) {
+        if (!selection.delete(key)) selection.add(key);
+      } else {
+        selection.clear();
+        if (!only) selection.add(key);
+      }
+    }
+    markSelected();
+    onSelect?.(selection);
+  }
+
+  return {
+    el: pages ? el("div", null, table, pages.el) : table,
+    selection,
+    setRows(given) {
+      rows = given;
+      if (pageSize > 0) page = Math.min(page, Math.max(0, Math.ceil(rows.length / pageSize) - 1));
+      const before = selection.size;
+      if (before > 0) {
+        const keys = new Set(
+          rows.flatMap(({ key, children = [] }) => [key, ...children.map((child) => child.key)]),
+        );
+        for (const key of selection) if (!keys.has(key)) selection.delete(key);
+      }
+      draw();
+      if (selection.size < before) onSelect?.(selection);
+    },
+  };
+}

@@ -1,0 +1,205 @@
+/**
+ * The window in a real browser, with a bridge that answers what a test tells it to. The code runs
+ * as it does in the application: bundled, under the page's own content policy.
+ */
+
+import { accessSync, constants } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { delimiter, extname, join } from "node:path";
+import { build } from "esbuild";
+import puppeteer, { type Browser, type HTTPRequest, type Page } from "puppeteer-core";
+import { appRoot } from "../../src/core/approot.ts";
+import type { BridgeMethods, BridgePushes, BridgeValues } from "../../src/core/shared/bridge.ts";
+
+const ORIGIN = "http://window.test";
+const RENDERER = join(appRoot(), "src/renderer");
+
+type MaybeLater<Method> = Method extends (...args: infer Args) => infer Answer
+  ? (...args: Args) => Answer | Promise<Answer>
+  : never;
+
+/** What the bridge's methods answer; one that is not given answers null. */
+export type Answers = { [Name in keyof BridgeMethods]?: MaybeLater<BridgeMethods[Name]> };
+
+export interface WindowOptions {
+  /** Code to run in place of the application, as if it lay in `src/renderer/js`. */
+  readonly code?: string;
+  readonly answers?: Answers;
+  readonly values?: Partial<BridgeValues>;
+  readonly theme?: "light" | "dark";
+  readonly width?: number;
+  readonly height?: number;
+  /** The page address's query, such as `page=capture`. */
+  readonly query?: string;
+  /** What the window's storage holds at start. */
+  readonly stored?: Readonly<Record<string, string>>;
+}
+
+export interface TestWindow {
+  readonly page: Page;
+  /** Every bridge call so far, in order. Answers may be replaced at any time. */
+  readonly calls: { readonly method: string; readonly args: readonly unknown[] }[];
+  readonly answers: Answers;
+  /** Warnings, errors and uncaught failures of the page. */
+  readonly complaints: string[];
+  push<Name extends keyof BridgePushes>(name: Name, payload: BridgePushes[Name]): Promise<void>;
+  setTheme(theme: "light" | "dark"): Promise<void>;
+  screenshot(path: string): Promise<void>;
+  close(): Promise<void>;
+}
+
+function chromium(): string {
+  for (const folder of (process.env.PATH ?? "").split(delimiter)) {
+    for (const name of ["chromium", "google-chrome", "chrome", "microsoft-edge"]) {
+      try {
+        accessSync(join(folder, name), constants.X_OK);
+        return join(folder, name);
+      } catch {
+        // not here
+      }
+    }
+  }
+  throw new Error("The window's tests need Chromium on the PATH");
+}
+
+let browser: Promise<Browser> | undefined;
+
+/** One browser serves all windows of a test file: close it when the file is through. */
+export async function closeBrowser(): Promise<void> {
+  await (await browser)?.close();
+  browser = undefined;
+}
+
+async function bundle(code: string | undefined): Promise<string> {
+  const folder = join(RENDERER, "js");
+  const { outputFiles } = await build({
+    ...(code === undefined
+      ? { entryPoints: [join(folder, "app.ts")] }
+      : { stdin: { contents: code, resolveDir: folder, loader: "ts" } }),
+    bundle: true,
+    format: "esm",
+    target: "chrome120",
+    sourcemap: "inline",
+    write: false,
+    logLevel: "silent",
+  });
+  return outputFiles[0]?.text ?? "";
+}
+
+const TYPES: Readonly<Record<string, string>> = {
+  ".html": "text/html",
+  ".css": "text/css",
+  ".js": "text/javascript",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+};
+
+async function serve(request: HTTPRequest, script: string): Promise<void> {
+  const { origin, pathname } = new URL(request.url());
+  if (origin !== ORIGIN) return request.continue();
+  const contentType = TYPES[extname(pathname)];
+  if (pathname === "/app.js") return request.respond({ contentType, body: script });
+  try {
+    await request.respond({ contentType, body: await readFile(join(RENDERER, pathname)) });
+  } catch {
+    await request.respond({ status: 404 });
+  }
+}
+
+/** Runs in the page, before its own scripts. */
+function installBridge(values: BridgeValues, stored: Readonly<Record<string, string>>): void {
+  for (const [key, text] of Object.entries(stored)) localStorage.setItem(key, text);
+  const listeners = new Map<string, ((payload: unknown) => void)[]>();
+  const page = globalThis as unknown as {
+    answerBridge(method: string, args: unknown[]): Promise<unknown>;
+    pushBridge(name: string, payload: unknown): void;
+    kelvane: unknown;
+  };
+  page.pushBridge = (name, payload) => {
+    for (const listener of listeners.get(name) ?? []) {
+      try {
+        listener(payload);
+      } catch (error) {
+        console.error("[listener failed]", error);
+      }
+    }
+  };
+  page.kelvane = new Proxy(values, {
+    get(_, name: string) {
+      if (name in values) return Reflect.get(values, name);
+      if (/^on[A-Z]/.test(name)) {
+        return (listener: (payload: unknown) => void) =>
+          listeners.set(name, [...(listeners.get(name) ?? []), listener]);
+      }
+      return (...args: unknown[]) => page.answerBridge(name, args);
+    },
+  });
+}
+
+export async function openWindow(options: WindowOptions = {}): Promise<TestWindow> {
+  const { theme = "light", width = 1280, height = 860, query, stored = {} } = options;
+  browser ??= puppeteer.launch({
+    executablePath: chromium(),
+    args: ["--no-sandbox", "--disable-dev-shm-usage", "--force-color-profile=srgb"],
+  });
+  const [context, script] = await Promise.all([
+    browser.then((running) => running.createBrowserContext()),
+    bundle(options.code),
+  ]);
+  const page = await context.newPage();
+  await page.setViewport({ width, height });
+
+  const calls: TestWindow["calls"] = [];
+  const complaints: string[] = [];
+  let dark = theme === "dark";
+  const answers: Answers = {
+    getTheme: () => ({ dark }),
+    setTheme: () => ({ dark }),
+    ...options.answers,
+  };
+  await page.exposeFunction("answerBridge", async (method: keyof Answers, args: never[]) => {
+    calls.push({ method, args });
+    const answer = answers[method] as ((...args: never[]) => unknown) | undefined;
+    return (await answer?.(...args)) ?? null;
+  });
+  const values = {
+    appVersion: "1.0",
+    osLocale: "en-US",
+    diagnosticPage: false,
+    diagEnabled: false,
+    ...options.values,
+  };
+  await page.evaluateOnNewDocument(installBridge, values, stored);
+  page.on("console", (message) => {
+    if (["warn", "error"].includes(message.type())) complaints.push(message.text());
+  });
+  page.on("pageerror", (error) => complaints.push(String(error)));
+  await page.setRequestInterception(true);
+  page.on("request", (request) => void serve(request, script));
+
+  const preferTheme = () =>
+    page.emulateMediaFeatures([{ name: "prefers-color-scheme", value: dark ? "dark" : "light" }]);
+  await preferTheme();
+  await page.goto(`${ORIGIN}/index.html${query ? `?${query}` : ""}`);
+
+  const push: TestWindow["push"] = (name, payload) =>
+    page.evaluate(
+      `pushBridge(${JSON.stringify(name)}, ${JSON.stringify(payload)})`,
+    ) as Promise<void>;
+  return {
+    page,
+    calls,
+    answers,
+    complaints,
+    push,
+    async setTheme(wanted) {
+      dark = wanted === "dark";
+      await preferTheme();
+      await push("onTheme", { dark });
+    },
+    async screenshot(path) {
+      await page.screenshot({ path: path as `${string}.png` });
+    },
+    close: () => context.close(),
+  };
+}
