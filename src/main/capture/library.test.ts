@@ -9,12 +9,15 @@ const NAME = basename(GOOD);
 const OLD = join(dirname(GOOD), "old", NAME);
 /** Without a required one. */
 const BROKEN = join(dirname(GOOD), "broken", NAME);
+/** The first simulated unit's. */
+const MAC = "00:00:5e:00:53:10";
 
 let root: string;
 
 beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "kelvane-root-"));
   vi.resetModules();
+  vi.spyOn(console, "log").mockImplementation(() => {});
   vi.doMock("../../core/approot.ts", () => ({ appRoot: () => root }));
 });
 
@@ -36,7 +39,7 @@ test("passes over a file that is no library", async () => {
   const capture = await binding(text);
   expect(capture.available()).toBe(true);
   expect(capture.loadFailure()).toBeUndefined();
-  expect(capture.deviceIds()).toContain(0);
+  expect(await capture.handleForMac(MAC)).toBe(0);
 });
 
 test("passes over a library that lacks a required function", async () => {
@@ -49,14 +52,15 @@ test("passes over a library that lacks a required function", async () => {
 test("takes an old library, whose missing functions answer as for a unit that cannot", async () => {
   const capture = await binding(OLD);
   expect(capture.available()).toBe(true);
-  const [unit = -1] = capture.deviceIds();
+  const unit = (await capture.handleForMac(MAC)) ?? -1;
   expect(capture.versions(unit)).not.toBeNull();
   expect(capture.modelOf(12)).toBeNull();
   expect(capture.optionLegend()).toBeNull();
   expect(capture.trafficMode(unit)).toBeNull();
   expect(capture.mirrorStart(unit)).toBe("unsupported");
   expect(capture.captureMicroburstSet(unit, true)).toBeNull();
-  expect(capture.captureMetadataSet(unit, { comment: "bench" })).toBe(true);
+  capture.captureMetadataSet(unit, { comment: "bench" });
+  expect(console.log).toHaveBeenLastCalledWith(expect.stringContaining(" captureMetaSet("));
 });
 
 const installed = ["/usr/lib", "/usr/local/lib"].some((folder) => existsSync(join(folder, NAME)));
@@ -81,7 +85,7 @@ describe.skipIf(installed)("without a library on the machine", () => {
     expect(capture.recoveryBoot("image")).toBe(-11);
     expect(capture.portMap(0)).toEqual([0, 1]);
     copyFileSync(GOOD, join(root, NAME));
-    expect(capture.deviceIds()).toContain(0);
+    expect(await capture.handleForMac(MAC)).toBe(0);
     expect(capture.loadFailure()).toBeUndefined();
   });
 });
