@@ -127,6 +127,7 @@ void link(Unit& unit, bool sameHandle, uint64_t moment) {
 }
 
 void leaveAndReturn(Unit& unit, Return how, uint64_t leaveAfter, uint64_t returnAfter) {
+  settleLinks();
   const uint64_t moment = now();
   unit.presence = Presence::Restarting;
   unit.returning = how;
@@ -188,6 +189,7 @@ void plugUnit(Unit& unit) {
 }
 
 void unplugUnit(Unit& unit) {
+  settleLinks();
   unit.presence = Presence::Unplugged;
   unit.flash.runsFromRam = false;
 }

@@ -8,18 +8,6 @@
   }
 
 LATER(SetMarker, Failed, (uintptr_t handle, uint32_t))
-LATER(GetDevicePortsSpeed, Unsupported, (uintptr_t handle, KelvaneAPIDevicePortsSpeed*))
-LATER(SetDevicePortsSpeed, Unsupported, (uintptr_t handle, KelvaneAPIDevicePortsSpeed))
-LATER(GetLinkStatus, Unsupported, (uintptr_t handle, KelvaneApiLinkStatus*))
-LATER(GetEeeStatus, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiEeeStatus*))
-LATER(SetEeeAdvertise, Unsupported, (uintptr_t handle, uint32_t, uint32_t))
-LATER(Get10GSpeedModePort, Unsupported, (uintptr_t handle, uint32_t, int32_t*))
-LATER(Set10GSpeedModePort, Unsupported, (uintptr_t handle, uint32_t, int32_t))
-LATER(Get10GSpeedMode, Unsupported, (uintptr_t handle, int32_t*))
-LATER(Set10GSpeedMode, Unsupported, (uintptr_t handle, int32_t))
-LATER(SetPortPower, Unsupported, (uintptr_t handle, uint32_t, uint32_t))
-LATER(GetRgmiiStatus, Unsupported, (uintptr_t handle, uint16_t*))
-LATER(SetRgmiiTuning, Unsupported, (uintptr_t handle, uint32_t, uint32_t, uint32_t))
 LATER(CableTest1G, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiCableTest1GResult*))
 LATER(GetCableDiag, Unsupported, (uintptr_t handle, KelvaneApiCableDiag*))
 LATER(StartCableTest, Unsupported, (uintptr_t handle, uint32_t))
@@ -28,44 +16,6 @@ LATER(PktGenStart, Unsupported, (uintptr_t handle, uint32_t, uint8_t, uint16_t))
 LATER(PktGenStartEx, Unsupported, (uintptr_t handle, uint32_t, const KelvaneApiPktGenConfig*))
 LATER(PktGenStop, Unsupported, (uintptr_t handle, uint32_t))
 LATER(PktGenGetStats, Unsupported, (uintptr_t handle, KelvaneApiPktGenStats*))
-LATER(GetDeviceFeatures, Unsupported, (uintptr_t handle, KelvaneAPIDeviceFeatures*))
-LATER(SetDeviceFeatures, Unsupported, (uintptr_t handle, KelvaneAPIDeviceFeatures))
-LATER(SaveDeviceFeatures, Unsupported, (uintptr_t handle))
-LATER(GetSavedDeviceFeatures, Unsupported, (uintptr_t handle, KelvaneAPIDeviceFeatures*))
-LATER(FeatureGet, Unsupported, (uintptr_t handle, int32_t*))
-LATER(FeatureSelect, Unsupported, (uintptr_t handle, int32_t))
-LATER(SetRawFrame, Unsupported, (uintptr_t handle, int32_t))
-LATER(GetRawFrame, Unsupported, (uintptr_t handle, int32_t*))
-LATER(TrafficModeGet, Unsupported, (uintptr_t handle, int32_t*, uint32_t*))
-LATER(TrafficModeSet, Unsupported, (uintptr_t handle, int32_t, uint32_t))
-LATER(SetBoardSetup, Unsupported, (uintptr_t handle, uint32_t, uint32_t))
-LATER(GetPacketsTypeFilterMask, Unsupported, (uintptr_t handle, uint64_t*))
-LATER(SetPacketsTypeFilterMask, Unsupported, (uintptr_t handle, uint64_t))
-LATER(SavePacketsTypeFilter, Unsupported, (uintptr_t handle))
-LATER(GetSavedPacketsTypeFilterMask, Unsupported, (uintptr_t handle, uint64_t*))
-LATER(GetPacketFilterRecord, Unsupported, (uintptr_t handle, uint8_t*, uint32_t, int32_t*))
-LATER(SetPacketFilterRecord, Unsupported, (uintptr_t handle, const uint8_t*, uint32_t, int32_t))
-LATER(SavePacketFilter, Unsupported, (uintptr_t handle))
-LATER(GetSavedPacketFilterRecord, Unsupported, (uintptr_t handle, uint8_t*, uint32_t, int32_t*))
-LATER(GetDpiFilter, Unsupported, (uintptr_t handle, KelvaneApiDpiFilter*))
-LATER(SetDpiFilter, Unsupported, (uintptr_t handle, KelvaneApiDpiFilter))
-LATER(SaveDpiFilter, Unsupported, (uintptr_t handle))
-LATER(GetSavedDpiFilter, Unsupported, (uintptr_t handle, KelvaneApiDpiFilter*))
-LATER(GetStatistics, Unsupported, (uintptr_t handle, void*))
-LATER(CardinalityVlanMap, Unsupported, (uintptr_t handle, uint8_t*, uint32_t))
-LATER(PowerMonitorGet, Unsupported, (uintptr_t handle, KelvaneApiPowerMonitor*))
-LATER(PowerMonitorClear, Unsupported, (uintptr_t handle))
-LATER(PoeGetMeasures, Unsupported, (uintptr_t handle, KelvaneApiPoeValues*))
-LATER(PoeGetRawMeasures, Unsupported, (uintptr_t handle, KelvaneApiPoeValues*))
-LATER(PoeGetCalibrationData, Unsupported, (uintptr_t handle, KelvaneApiPoeCalibrationData*))
-LATER(PoeSetCalibrationData, Unsupported, (uintptr_t handle, const KelvaneApiPoeCalibrationData*))
-LATER(PoeResetCalibrationData, Unsupported, (uintptr_t handle))
-LATER(SfpEepromRead, Unsupported,
-      (uintptr_t handle, uint32_t, uint32_t, uint32_t, uint8_t*, uint32_t))
-LATER(SfpEepromWrite, Unsupported,
-      (uintptr_t handle, uint32_t, uint32_t, uint32_t, const uint8_t*, uint32_t))
-LATER(SfpEepromProbe, Unsupported, (uintptr_t handle, uint32_t, int32_t*))
-LATER(SfpEepromPassword, Unsupported, (uintptr_t handle, uint32_t, const uint8_t*))
 LATER(DiskDumpSetConfigEx, Failed, (uintptr_t handle, KelvaneAPIDiskDumpConfigEx))
 LATER(DiskDumpStart, Failed, (uintptr_t handle))
 LATER(DiskDumpStop, Failed, (uintptr_t handle))
@@ -112,10 +62,6 @@ LATER(SetTunnelEndpoint, Unsupported,
 LATER(GetTunnelEndpoint, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiTunnelEndpoint*))
 LATER(SetTunnelCut, Unsupported, (uintptr_t handle, uint32_t, const KelvaneApiTunnelCut*))
 LATER(GetTunnelCut, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiTunnelCut*))
-LATER(GetTimingStatus, Unsupported, (uintptr_t handle, KelvaneAPITimingStatus*))
-LATER(SetTimingTime, Unsupported, (uintptr_t handle, KelvaneAPITimingTime))
-LATER(GetGpsAntennaDelay, Unsupported, (uintptr_t handle, uint32_t*))
-LATER(SetGpsAntennaDelay, Unsupported, (uintptr_t handle, uint32_t))
 
 __attribute__((weak)) int32_t KelvaneAPIPktGen10GLayout(const uint8_t*, uint32_t, uint32_t, uint32_t*,
                                                         uint32_t*, uint32_t*, uint32_t*) {
@@ -161,11 +107,6 @@ __attribute__((weak)) int32_t KelvaneAPIDiskDumpGetStatus(uintptr_t handle,
 
 // What the subjects ask of each other.
 
-__attribute__((weak)) uint64_t unitTime(Unit&, uint64_t moment) { return moment; }
-__attribute__((weak)) void readReceiverText(Unit&, uint8_t, uint8_t* data, uint32_t length) {
-  std::memset(data, 0xee, length);
-}
-__attribute__((weak)) Tally tally(Unit&, int, uint64_t, uint64_t) { return {}; }
 __attribute__((weak)) void diskHalt(Unit&) {}
 __attribute__((weak)) void diskStartFailed(Unit&, int32_t) {}
 __attribute__((weak)) void generatorHalt(Unit&) {}
