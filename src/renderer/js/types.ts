@@ -84,3 +84,20 @@ export interface GeneratorPage extends Page {
   importCapture(frames: ImportedFrames): Promise<unknown>;
   importToPacketView(frames: ImportedFrames): Promise<boolean>;
 }
+
+/** What the Batch control view is given: the units, and the generator page of each. */
+export interface BatchContext {
+  devices(): readonly DeviceRecord[];
+  generatorOf(id: number): GeneratorPage | null;
+}
+
+/** The view of all units at once. While it is shown it gets every unit's full readings. */
+export interface BatchView {
+  readonly title: string;
+  readonly root: HTMLElement;
+  mount(): void;
+  unmount(): void;
+  onSample(reading: Reading): void;
+  /** The device list or a unit's name changed. */
+  refresh(): void;
+}

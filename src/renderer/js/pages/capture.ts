@@ -1,0 +1,4 @@
+import type { Page } from "../types.ts";
+import { unbuilt } from "./unbuilt.ts";
+
+export const createCapture = (): Page => unbuilt("Capture");
