@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { main } from "./frame.ts";
+import { HELP } from "./help.ts";
+
+let printed = "";
+beforeEach(() => {
+  vi.spyOn(console, "log").mockImplementation(() => {});
+  vi.spyOn(process.stdout, "write").mockImplementation((text) => {
+    printed += text;
+    return true;
+  });
+});
+afterEach(() => vi.restoreAllMocks());
+
+/** Runs a command line on the simulated units. */
+async function run(line: string): Promise<{ code: number; output: string }> {
+  printed = "";
+  const code = await main(line.split(" "));
+  return { code, output: printed };
+}
+
+async function answer(line: string): Promise<Record<string, unknown>> {
+  return JSON.parse((await run(`${line} --json`)).output);
+}
+
+const TAP = "Kelvane Heron+ 00:00:5e:00:53:10";
+
+test("the usage text wins over any command", async () => {
+  expect(await run("pktgen start --help")).toEqual({ code: 0, output: HELP });
+  expect(await run("help list")).toEqual({ code: 0, output: HELP });
+});
+
+test("units are listed and picked by MAC or place", async () => {
+  const { output } = await run("list help");
+  const [count, ...units] = output.trimEnd().split("\n");
+  expect(count).toBe(`Found ${units.length} kelvanes`);
+  expect(units[0]).toBe(`0 : 12 ${TAP}`);
+  expect(await answer("version -d 00:00:5E:00:53:40")).toMatchObject({ device: "Kelvane Wren v7" });
+  expect(await answer("version -d 1")).toMatchObject({ mac: "00:00:5e:00:53:20" });
+  await expect(run("version -d 77")).rejects.toThrow('no Kelvane matches "77"');
+  await expect(run("version --device")).rejects.toThrow('no Kelvane matches ""');
+  await expect(run("version -d --json")).rejects.toThrow('no Kelvane matches "--json"');
+});
+
+test("a unit says what it is", async () => {
+  expect(await answer("version")).toMatchObject({
+    device: "Kelvane Heron+",
+    cli: "1.0",
+    swFirmware: "0.2.5.17",
+    hwFirmware: "0496",
+  });
+  expect((await run("info")).output).toBe(
+    `${TAP}\nUSB: SuperSpeed (USB 3)\nHW identifier: 0x120c\nFamily: 0x15\n`,
+  );
+  const caps = (await run("capabilities")).output.split("\n");
+  expect(caps[1]).toBe("Device's capabilities: (0x37d8adf)");
+  expect(caps).toContain("\tGPS: Yes");
+  expect(caps).toContain("\tCable diagnostics: No");
+});
+
+test("links and counters read alike on every family", async () => {
+  expect(await answer("portstatus")).toMatchObject({
+    ports: [{ port: "A", module: true, speed: "10 Gb/s" }, { port: "B" }],
+  });
+  expect((await run("portstatus -d 3")).output).toMatch(/\tPort A : up, 1 Gb\/s, full duplex\n/);
+  for (const unit of [0, 3]) {
+    expect(await answer(`statistics -d ${unit}`)).toMatchObject({
+      ports: [{ port: "A", frames: expect.any(Number) }, { port: "B" }],
+      softwareDropped: 0,
+    });
+  }
+  expect((await run("capturestate")).output).toBe(`${TAP}: no capture\n`);
+});
+
+test("a record prints field by field, or the unit has no such thing", async () => {
+  const power = (await run("power")).output.split("\n");
+  expect(power[1]).toMatch(/^\tTemp C : \d+/);
+  expect((await run("speed -d 3 -p b")).output).toMatch(/^.*\nPort B:\n\tAutonegotiation : /);
+  const reason = "this device has no copper PHY";
+  expect(await run("phy")).toEqual({ code: 1, output: `${TAP}: ${reason}\n` });
+  expect(await answer("phy")).toMatchObject({ supported: false, reason });
+  await expect(run("cabletest start")).rejects.toThrow(/^cabletest: diag \(/);
+});
