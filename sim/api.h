@@ -679,6 +679,9 @@ KELVANE_EXPORT int32_t KelvaneSimSet(const char* unit, const char* key, const ch
 KELVANE_EXPORT int32_t KelvaneSimGet(const char* unit, const char* key, char* out, int32_t length);
 KELVANE_EXPORT int32_t KelvaneSimFail(const char* unit, const char* function, int32_t code,
                                       int32_t times);
+// Frame files hold records: offset in ns (u64), length (u32), flags (u32: 1 bad FCS, 2 preamble
+// included), the bytes without FCS, padding to 8 bytes. `rate` 0 keeps the offsets, `loops` 0 plays
+// for ever.
 KELVANE_EXPORT int32_t KelvaneSimPlay(const char* unit, uint32_t port, const char* path,
                                       double rate, int32_t loops);
 KELVANE_EXPORT int32_t KelvaneSimSent(const char* unit, uint32_t port, const char* path);

@@ -144,9 +144,21 @@ try {
     object === edition.object ? oldEdition.object : object,
   );
   await Promise.all([
-    link(BUILD, objects, exportedNames(() => true)),
-    link(join(BUILD, "old"), oldObjects, exportedNames((bound) => bound === "Required")),
-    link(join(BUILD, "broken"), objects, exportedNames((_, name) => name !== "SetMarker")),
+    link(
+      BUILD,
+      objects,
+      exportedNames(() => true),
+    ),
+    link(
+      join(BUILD, "old"),
+      oldObjects,
+      exportedNames((bound) => bound === "Required"),
+    ),
+    link(
+      join(BUILD, "broken"),
+      objects,
+      exportedNames((_, name) => name !== "SetMarker"),
+    ),
   ]);
 } catch (error) {
   process.stderr.write(`${error.message}\n`);

@@ -1,0 +1,13 @@
+/** Control of the simulated units: functions for tests, and a command line when started itself. */
+
+import { realpathSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { runCommand } from "./commands.ts";
+
+export * from "./library.ts";
+export { readScenario, type Scenario, useScenario } from "./scenario.ts";
+
+const started = process.argv[1];
+if (started && realpathSync(started) === fileURLToPath(import.meta.url)) {
+  process.exitCode = await runCommand(process.argv.slice(2));
+}
