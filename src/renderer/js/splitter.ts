@@ -81,6 +81,7 @@ export function createSplitter(options: SplitterOptions): Splitter {
   function apply(): void {
     handle.classList.toggle("off", isOff());
     handle.tabIndex = isOff() ? -1 : 0;
+    for (const card of [before, after]) card.classList.toggle("split", !isOff());
     const want =
       contentHeight && !before.isFolded() ? Math.max(min, Math.ceil(contentHeight())) : null;
     before.style.maxHeight = want === null ? "" : `${want}px`;

@@ -1,0 +1,63 @@
+import { expect, it } from "vitest";
+import { type ChartBlock, facts, note, table } from "./blocks.ts";
+import { buildDocument, renderBlocks } from "./document.ts";
+
+const chart: ChartBlock = {
+  kind: "chart",
+  title: "Load",
+  image: "data:image/png;base64,AA==",
+  width: 940,
+  height: 200,
+  span: "1:00 → 2:00",
+};
+
+it("writes blocks with every text escaped and empty rows dropped", () => {
+  const html = renderBlocks([
+    facts("Unit", [["Alias", 'a<b & "c"'], null, false, ["Frames", 3]]),
+    null,
+    note("<b>"),
+  ]);
+  expect(html).toBe(
+    '<h3>Unit</h3><table class="r-facts"><tr><th>Alias</th><td>a&lt;b &amp; &quot;c&quot;</td></tr>' +
+      '<tr><th>Frames</th><td>3</td></tr></table>\n\n<p class="r-note">&lt;b&gt;</p>',
+  );
+});
+
+it("sets columns of figures to the right, their headers too", () => {
+  const right = (...column: (string | number | null)[]) =>
+    renderBlocks([
+      table(
+        "",
+        ["Column"],
+        column.map((cell) => [cell]),
+      ),
+    ]).includes('<th class="r-r">');
+  expect(right("1 204 811", "—", "", 4)).toBe(true);
+  expect(right("12.5 %", "3 s", "-0,5 Gb/s", null)).toBe(true);
+  expect(right("1 204", "link up")).toBe(false);
+  expect(right("10.0.0.1 x")).toBe(false);
+  expect(right()).toBe(false);
+});
+
+it("puts a cover before the sections", () => {
+  const sections = [
+    { title: "Logs", html: "" },
+    { title: "A & B", html: renderBlocks([chart]) },
+  ];
+  const dev = { name: "Kelvane Heron+", model: "Heron+", mac: "3c:ef:8c:00:12:aa", fpga: 48 };
+  const t = (text: string) => text.toUpperCase();
+  const made = buildDocument({ sections, dev, appVersion: "5.1", title: "R&D", t });
+  expect(made.title).toBe("R&D");
+  expect(made.head.match(/%LOGO%/g)).toHaveLength(1);
+  expect(made.head).toContain("<h1>R&amp;D</h1>");
+  expect(made.head).toContain('<p class="r-sub">Kelvane Heron+ · 3c:ef:8c:00:12:aa</p>');
+  expect(made.head).toContain("<br>COVERING 1:00 → 2:00</p>");
+  expect(made.head).toContain("<li>Logs</li><li>A &amp; B</li>");
+  expect(made.head).toContain("<tr><th>CAPTURE ENGINE</th><td>0048</td></tr>");
+  expect(made.head).toContain("<tr><th>DRIVER</th><td>-</td></tr>");
+  expect(made.body).toContain('<div class="r-head"><h2>A &amp; B</h2></div><h3>Load</h3><img');
+
+  const bare = buildDocument({ sections: [], dev: null, appVersion: "5.1", title: "" });
+  expect(bare.head).toContain('<p class="r-sub"></p>');
+  expect(bare.head).not.toContain("Covering");
+});

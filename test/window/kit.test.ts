@@ -1,0 +1,358 @@
+/** How the element kit behaves under a real pointer and keyboard. */
+
+import type { Page } from "puppeteer-core";
+import { afterAll, afterEach, expect, it } from "vitest";
+import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+
+let open: TestWindow | undefined;
+
+/** Runs the code with the kit at hand; what it calls `log` with can be read with `said`. */
+async function page(code: string, stored?: Record<string, string>): Promise<Page> {
+  open = await openWindow({
+    code: `import * as ui from "./ui.ts";
+      import { createSplitter } from "./splitter.ts";
+      import { chartOf, chartsOf } from "./report.ts";
+      const said = [];
+      const log = (...words) => said.push(words.join(" "));
+      globalThis.said = said;
+      const area = document.getElementById("body");
+      const { el, card, row, toggle } = ui;
+      ${code}`,
+    width: 980,
+    height: 640,
+    stored,
+  });
+  return open.page;
+}
+
+const said = (on: Page) => on.evaluate("said.splice(0)") as Promise<string[]>;
+
+afterEach(async () => {
+  expect(open?.complaints).toEqual([]);
+  await open?.close();
+});
+afterAll(closeBrowser);
+
+async function type(on: Page, field: string, text: string): Promise<void> {
+  await on.click(field, { clickCount: 3 });
+  await on.keyboard.type(text);
+}
+
+it("spends the click that ends an edit on ending it", async () => {
+  const on = await page(`
+    const fold = ui.foldableCard([ui.cardTitle("Files"), ui.chip("3")], "body");
+    fold.onFold = (closed) => log("fold", closed);
+    area.append(
+      el("input", { type: "text", id: "field", onchange: ({ target }) => log("value", target.value) }),
+      ui.select([["a", "A"]], "a", () => {}),
+      el("button", { id: "go", onclick: () => log("go") }, "Go"), fold);`);
+  await type(on, "#field", "new");
+  await on.click("#go");
+  expect(await said(on)).toEqual(["value new"]);
+  await on.click("#go");
+  await on.click("#field");
+  await on.click("#go"); // entered, but nothing changed
+  expect(await said(on)).toEqual(["go", "go"]);
+
+  await on.focus("select");
+  await on.click(".collapser");
+  await on.click(".collapser .chip");
+  expect(await said(on)).toEqual(["fold true"]);
+  await on.focus(".fold-arrow");
+  await on.keyboard.press("Enter");
+  expect(await said(on)).toEqual(["fold false"]);
+});
+
+it("flips a switch from anywhere on its row but its other controls", async () => {
+  const on = await page(`
+    const flip = toggle(null, false, (on) => log("slicing", on));
+    const choice = ui.select([["1", "One"]], "1", () => {});
+    area.append(ui.rowFlips(el("div", { class: "setting" }, el("span", null, "Slice"), choice, flip), flip));`);
+  await on.click(".setting > span");
+  await on.click(".toggle");
+  await on.click("select");
+  expect(await said(on)).toEqual(["slicing true", "slicing false"]);
+  expect(await on.$eval(".toggle input", (input) => input.getAttribute("aria-label"))).toBe(
+    "Slice",
+  );
+});
+
+it("keeps typed numbers in range and steps them by the wheel", async () => {
+  const on = await page(`
+    ui.installWheelRule();
+    const heard = ({ target, type }) => log(target.id, type, target.value);
+    const field = (id, attributes) => el("input", { id, onchange: heard, ...attributes });
+    area.append(
+      field("max", { type: "number", max: 100, value: 50 }), field("whole", { type: "number", value: 500 }),
+      field("tenth", { type: "number", step: "0.1", value: 2.5 }), field("text", { type: "text", value: 50 }),
+      field("ip", { type: "text", value: "192.168.1.10" }),
+      field("slide", { type: "range", step: 0.5, max: 3, value: 2 }),
+      el("div", { style: "height: 2000px" }));
+    area.style.cssText = "display: block; overflow: auto";`);
+  await type(on, "#max", "250");
+  await on.keyboard.press("Tab");
+  expect(await said(on)).toEqual(["max change 100"]);
+
+  const turn = async (id: string, deltaY: number, focus: boolean) => {
+    if (focus) await on.focus(id);
+    else await on.evaluate("document.activeElement.blur()");
+    await on.hover(id);
+    await new Promise((resolve) => setTimeout(resolve, 350)); // a turn of its own
+    await on.mouse.wheel({ deltaY });
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  };
+  await turn("#whole", -100, true);
+  await turn("#whole", 100, false);
+  await turn("#tenth", -100, true);
+  await turn("#text", -100, true);
+  await turn("#slide", -100, false);
+  await turn("#max", -100, true);
+  expect(await said(on)).toEqual([
+    "whole change 505",
+    "whole change 504",
+    "tenth change 2.6",
+    "text change 50.5",
+    "slide change 2.5",
+  ]);
+  await turn("#ip", 100, true); // scrolls the page instead
+  await on.mouse.wheel({ deltaY: -100 }); // the same turn, whatever now lies under the pointer
+  expect(await said(on)).toEqual([]);
+});
+
+it("asks questions that keep the keyboard to themselves", async () => {
+  const on = await page(`
+    addEventListener("keydown", ({ key }) => log("page heard", key));
+    const ask = async () => log("sure", await ui.confirmDialog({ title: "Erase?", body: "All of it." }));
+    const choose = async () => log("chose", await ui.chooseDialog({
+      choices: [{ label: "One", value: 1 }, { label: "Two", value: 2 }] }));
+    area.append(el("button", { id: "ask", onclick: ask }, "Ask"));
+    Object.assign(globalThis, { ask, choose });`);
+  const keys = async (...names: ("Enter" | "Escape" | "Tab")[]) => {
+    for (const name of names) await on.keyboard.press(name);
+    return said(on);
+  };
+  await on.click("#ask");
+  expect(await keys("Enter")).toEqual(["sure true"]);
+  expect(await on.evaluate("document.activeElement.id")).toBe("ask");
+  await on.click("#ask");
+  expect(await keys("Tab", "Enter")).toEqual(["sure false"]); // on Cancel
+  await on.click("#ask");
+  expect(await keys("Tab", "Tab", "Tab", "Tab", "Enter")).toEqual(["sure true"]);
+  await on.click("#ask");
+  await on.click(".dialog-body");
+  expect(await said(on)).toEqual([]);
+  await on.mouse.click(5, 5);
+  expect(await said(on)).toEqual(["sure false"]);
+
+  await on.evaluate("void ask(); void choose()");
+  expect(await keys("Enter")).toEqual(["chose 1"]); // the one on top
+  expect(await keys("Escape")).toEqual(["sure false"]);
+  expect(await keys("Escape")).toEqual(["page heard Escape"]);
+});
+
+it("lights a Save until the unit took it", async () => {
+  const on = await page(`
+    let answer = false;
+    const save = ui.saveButton("Save", () => answer).dirty(true);
+    area.append(save, el("button", { id: "allow", onclick: () => { answer = undefined; } }, "Allow"));`);
+  const lit = () => on.$eval("#body > button", (save) => save.className);
+  await on.click("#body > button");
+  expect(await lit()).toBe("dirty");
+  await on.click("#allow");
+  await on.click("#body > button");
+  expect(await lit()).toBe("");
+});
+
+it("shows one tooltip, inside the window, for whatever has a title", async () => {
+  const on = await page(`
+    area.append(el("div", { style: "display: flex; justify-content: space-between; height: 560px; align-items: end" },
+      el("button", { id: "left", title: "First" }, "A"), el("button", { id: "right", title: "Second" }, "B")));`);
+  await on.hover("#left");
+  expect(await on.$(".tooltip")).toBeNull();
+  await on.hover("#right");
+  await on.waitForSelector(".tooltip");
+  const tip = await on.$$eval(".tooltip", (all) =>
+    all.map((each) => ({ text: each.textContent, ...each.getBoundingClientRect().toJSON() })),
+  );
+  expect(tip).toMatchObject([{ text: "Second", width: 300, right: 972 }]);
+  const button = await on.$eval("#right", (each) => each.getBoundingClientRect().top);
+  expect(tip[0].bottom).toBeLessThanOrEqual(button - 8 + 0.5);
+  await on.mouse.down();
+  expect(await on.$(".tooltip")).toBeNull();
+  await on.mouse.up();
+});
+
+it("runs a menu by pointer, keyboard and search", async () => {
+  const on = await page(`
+    const many = Array.from({ length: 100 }, (_, n) => ({ label: "Frame " + n, onPick: () => log("frame", n) }));
+    const items = [
+      { label: "Copy", onPick: () => log("copy", document.querySelectorAll(".ctxmenu").length) },
+      { label: "Off", disabled: true, submenu: many }, null,
+      { input: true, label: "VLAN", value: 5000, onEnter: (text) => text > 4094 ? "Too high" : void log("vlan", text) },
+      { label: "Add", submenu: many }];
+    area.append(el("button", { id: "under", onclick: () => log("under") }, "Under"));
+    area.addEventListener("contextmenu", (event) => {
+      event.preventDefault();
+      ui.contextMenu(items, event.clientX, event.clientY);
+    });
+    globalThis.search = () => ui.contextMenu([{ search: true }, ...items], 900, 600);`);
+  const levels = () => on.$$eval(".ctxmenu", (all) => all.length);
+  const rightClick = async () => {
+    await on.mouse.click(400, 300, { button: "right" });
+    await new Promise((resolve) => setTimeout(resolve, 30));
+  };
+
+  await rightClick();
+  await on.click("#under");
+  expect([await levels(), await said(on)]).toEqual([0, []]);
+  await on.click("#under");
+  expect(await said(on)).toEqual(["under"]);
+
+  await rightClick();
+  await on.mouse.click(200, 200, { button: "right" }); // closes one, opens the next
+  expect(await levels()).toBe(1);
+  await on.keyboard.press("Enter"); // in the value box
+  expect(await on.$eval(".ctxmenu .bad", (why) => why.textContent)).toBe("Too high");
+  await type(on, ".ctxmenu input", "7");
+  await on.keyboard.press("Enter");
+  expect([await levels(), await said(on)]).toEqual([0, ["vlan 7"]]);
+
+  await rightClick();
+  await on.hover(".menu-item.disabled");
+  expect(await levels()).toBe(1);
+  await on.hover(".menu-item:last-child");
+  expect(await levels()).toBe(2);
+  await on.evaluate("document.activeElement.blur()");
+  await on.keyboard.press("ArrowUp"); // the last item of the open level
+  await on.keyboard.press("Enter");
+  expect(await said(on)).toEqual(["frame 99"]);
+  await rightClick();
+  await on.click(".menu-item");
+  expect(await said(on)).toEqual(["copy 0"]);
+
+  await on.evaluate("search()");
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  await on.keyboard.type("add frame");
+  const shown = () =>
+    on.$$eval(".menu-item", (all) => all.filter((item) => item.checkVisibility()).length);
+  expect(await shown()).toBe(60);
+  await on.keyboard.type(" 42");
+  await on.keyboard.press("Enter");
+  expect(await said(on)).toEqual(["frame 42"]);
+});
+
+it("refreshes a tree table under the pointer without losing a click", async () => {
+  const on = await page(`
+    const tree = ui.treeTable(["", "Sender", { label: "Bursts", num: true }],
+      { onSelect: (keys) => log([...keys].join("+") || "none"), pageSize: 4 });
+    globalThis.fill = (count, bursts) => tree.setRows(Array.from({ length: count }, (_, n) => ({
+      key: "s" + n, cells: ["Sender " + n, bursts],
+      children: n === 0 ? [{ key: "e", get cells() { log("event drawn"); return ["12:00", 1]; } }] : [] })));
+    fill(10, 1);
+    area.append(tree.el);`);
+  const line = (n: number) => `tbody tr:nth-child(${n})`;
+  await on.hover(line(2));
+  await on.mouse.down();
+  await on.evaluate("fill(10, 2)");
+  await on.mouse.up();
+  expect(await said(on)).toEqual(["s1"]);
+  expect(await on.$eval(line(2), (tr) => tr.textContent)).toBe("Sender 12");
+
+  await on.click(".unfold");
+  expect(await said(on)).toEqual(["event drawn"]);
+  await on.keyboard.down("Shift");
+  await on.click(line(1)); // back over the event to the first
+  await on.keyboard.up("Shift");
+  await on.keyboard.down("Control");
+  await on.click(line(2));
+  await on.keyboard.up("Control");
+  await on.click(line(1));
+  await on.click(line(1));
+  expect(await said(on)).toEqual(["s0+e+s1", "s0+s1", "s0", "none"]);
+
+  const next = ".pager button:last-child";
+  await on.click(next);
+  await on.click(next);
+  await on.click(line(2));
+  await on.evaluate("fill(6, 3)");
+  expect(await said(on)).toEqual(["s9", "none"]);
+  expect(await on.$eval(".pager", (pager) => pager.textContent)).toBe("5-6 of 6‹2 / 2›");
+});
+
+it("shares a column between two cards and remembers the share", async () => {
+  const split = `
+    const cards = ["before", "after"].map((id) => {
+      const made = ui.foldableCard(id, el("div", { class: "scroll" }, id));
+      made.id = id;
+      made.setGrow(true);
+      return made;
+    });
+    const [before, after] = cards;
+    const column = el("div", { style: "display: flex; flex-direction: column; height: 508px" });`;
+  const heights = (on: Page) =>
+    on.evaluate(`new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() =>
+      done(["before", "after"].map((id) => document.getElementById(id).offsetHeight)))))`);
+  const byHand = `${split}
+    column.append(before, createSplitter({ before, after, key: "split" }).el, after);
+    area.append(column);`;
+  let on = await page(byHand, { split: "share:0.9" });
+  expect(await heights(on)).toEqual([120, 380]);
+  await on.focus(".splitter");
+  await on.keyboard.down("Shift");
+  await on.keyboard.press("ArrowDown");
+  await on.keyboard.up("Shift");
+  expect(await heights(on)).toEqual([184, 316]);
+  expect(await on.evaluate("localStorage.getItem('split')")).toBe("share:0.6320");
+  await on.click("#before .fold-arrow");
+  expect(await on.$eval(".splitter", (handle) => handle.className)).toBe("splitter off");
+  await open?.close();
+
+  on = await page(byHand, { split: "share:1.5" });
+  expect(await heights(on)).toEqual([300, 200]);
+  await open?.close();
+
+  on = await page(`${split}
+    column.append(before, createSplitter({ before, after, fit: () => 200, minAfter: 150 }).el, after);
+    area.append(column);`);
+  expect(await heights(on)).toEqual([200, 300]);
+  const handle = await on.$eval(".splitter", (each) => each.getBoundingClientRect().toJSON());
+  await on.mouse.move(handle.x + 50, handle.y + 4);
+  await on.mouse.down();
+  await on.mouse.move(handle.x + 50, handle.y + 104); // never taller than its content
+  expect(await heights(on)).toEqual([200, 300]);
+  await on.mouse.move(handle.x + 50, handle.y - 36);
+  await on.mouse.up();
+  expect(await heights(on)).toEqual([160, 340]);
+});
+
+it("draws a chart for paper and gives it everything back", async () => {
+  const on = await page(`
+    document.documentElement.dataset.theme = "dark";
+    const canvas = el("canvas");
+    area.append(canvas);
+    const theme = ui.themeColors();
+    const chart = {
+      canvas, ctx: canvas.getContext("2d"), theme, absoluteX: false, bandOnly: null, rebuildNow: 1e6,
+      lines: [[{ v: 3 }]],
+      hasBandData: (band) => band !== 1 && band !== 3,
+      setTheme(colours) { this.theme = colours; },
+      resize() { this.canvas.width = this.canvas.clientWidth; this.canvas.height = this.canvas.clientHeight; },
+      draw() { log("drawn", this.canvas.width, this.canvas.height, this.bandOnly, this.absoluteX, this.theme.axis, this.theme.series[0]); },
+    };
+    for (const { title, span } of chartsOf("Load", chart)) log(title, span);
+    chart.lines = [[{ v: 0 }, { v: null }], []];
+    log(chartOf("Load", chart));
+    log(chart.canvas === canvas, chart.theme.axis === theme.axis, chart.absoluteX, chart.bandOnly);
+    log(document.querySelectorAll(".offscreen").length);`);
+  const utc = (seconds: number) => new Date(seconds * 1000).toLocaleString("en-US");
+  expect(await said(on)).toEqual([
+    "drawn 940 200 2 true #4b5563 #3b82f6",
+    "drawn 940 200 0 true #4b5563 #3b82f6",
+    `Load — 1 min samples ${utc(1e6 - 8520)} → ${utc(1e6 - 1320)}`,
+    `Load — 1 s samples ${utc(1e6 - 120)} → ${utc(1e6)}`,
+    "drawn 940 240  true #4b5563 #3b82f6",
+    "",
+    "true true false ",
+    "0",
+  ]);
+});
