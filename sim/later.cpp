@@ -8,10 +8,6 @@
   }
 
 LATER(SetMarker, Failed, (uintptr_t handle, uint32_t))
-LATER(CableTest1G, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiCableTest1GResult*))
-LATER(GetCableDiag, Unsupported, (uintptr_t handle, KelvaneApiCableDiag*))
-LATER(StartCableTest, Unsupported, (uintptr_t handle, uint32_t))
-LATER(SetT1LTestMode, Unsupported, (uintptr_t handle, uint32_t, uint32_t))
 LATER(PktGenStart, Unsupported, (uintptr_t handle, uint32_t, uint8_t, uint16_t))
 LATER(PktGenStartEx, Unsupported, (uintptr_t handle, uint32_t, const KelvaneApiPktGenConfig*))
 LATER(PktGenStop, Unsupported, (uintptr_t handle, uint32_t))

@@ -60,8 +60,11 @@ bool negotiates(const Unit& unit, int port) {
 // Whether the port alone could carry a link.
 bool isReady(Unit& unit, int port) {
   const PortState& state = unit.ports.port[port];
-  return isRunning(unit) && unit.fpga != 0 && state.powered && state.order != LinkOrder::Down &&
-         (!isSfp(unit) || modulePresent(unit, port));
+  if (!isRunning(unit) || unit.fpga == 0 || !state.powered || state.order == LinkOrder::Down) {
+    return false;
+  }
+  if (isSinglePair(unit)) return !state.cable.fault && !state.cable.testMode;
+  return !isSfp(unit) || modulePresent(unit, port);
 }
 
 uint64_t readyAt(const Unit& unit, int port) {
@@ -312,6 +315,8 @@ void fillCopper(Unit& unit, KelvaneApiLinkStatus& status) {
     KelvaneApiRJ45PortStatus& out = status.RJ45PortsStatus.portsStatus[port];
     out.mode = mode;
     out.speed = link.speed ? link.speed->code : SpeedDown;
+    // The PHY cannot be asked while it tests its cable.
+    if (moment < unit.ports.port[port].cable.testedUntil) out.speed = SpeedUnknown;
     out.duplex = link.speed ? link.speed->duplex : FullDuplex;
     fillPhy(unit, port, link, status.PHYRegisters.phyRegisters[port]);
   }
@@ -409,11 +414,13 @@ void portsReset(Unit& unit) {
   for (PortState& state : unit.ports.port) {
     state.speed = state.savedSpeed = defaultSpeed(unit);
     state.powered = true;
+    cableReset(state.cable);
   }
 }
 
 void portsBoot(Unit& unit) {
   for (PortState& state : unit.ports.port) {
+    cableBoot(state.cable);
     state.speed = state.savedSpeed;
     state.oneGig = state.savedOneGig;
     state.powered = true;
@@ -460,7 +467,7 @@ int32_t portsSet(Unit& unit, const Key& key, std::string_view value) {
     if (!parseNumber(value, number) || number < 0) return refuse("unlock is a time in ms");
     state.unlockedUntil = now() + uint64_t(number) * millisecond;
   } else {
-    return NotExist;
+    code = cableSet(state.cable, key, value);
   }
   settleLinks();
   return code;
@@ -488,7 +495,7 @@ int32_t portsGet(Unit& unit, const Key& key, std::string& out) {
     const uint64_t left = state.unlockedUntil > moment ? state.unlockedUntil - moment : 0;
     out = format("%llu", static_cast<unsigned long long>(left / millisecond));
   } else {
-    return NotExist;
+    return cableGet(state.cable, key, out);
   }
   return Success;
 }

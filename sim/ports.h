@@ -5,6 +5,7 @@
 // each port's history, so call it before and after anything that can change a link.
 #pragma once
 
+#include "cable.h"
 #include "subject.h"
 
 enum class Lead : uint8_t { None, Out, Port };          // what the port's cable leads to
@@ -33,6 +34,8 @@ struct PortState {
   uint32_t eee;        // the advertisement word
   uint8_t wiring;      // bits: crossover, C/D swap, inverted pairs A to D
   uint16_t rgmiiHeld;  // tuning flags that are enforced
+
+  CableState cable;
 
   uint64_t backAt;        // no link before this moment
   uint64_t pcsChangedAt;
