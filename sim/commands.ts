@@ -146,18 +146,18 @@ export async function runCommand(args: string[]): Promise<number> {
     return name === "" ? 0 : 1;
   }
   try {
+    // Without options, a word such as -4 is a code.
+    const plain = !rest.some((word) => word.startsWith("--"));
     const { positionals, values } = parseArgs({
-      args: rest,
+      args: plain ? ["--", ...rest] : rest,
       options: OPTIONS,
       allowPositionals: true,
-      // A code below 0 is a word, not an option.
-      strict: !rest.some((word) => /^-\d/.test(word)),
     });
     const [least, most] = command.words;
     if (positionals.length < least || positionals.length > most) {
       throw new Error(`usage: ${command.usage}`);
     }
-    await command.run(positionals, values as Options);
+    await command.run(positionals, values);
     return 0;
   } catch (error) {
     // The library has told the reason of a refusal itself.
