@@ -373,6 +373,54 @@ const change = (op: string, ...args: string[]): BridgeRoute => ({
 
 const app = (...args: string[]): BridgeRoute => ({ args, by: "app" });
 
+/** What the application process works out itself. */
+const ANSWERED_HERE = {
+  getTheme: app(),
+  setTheme: { ...app("mode"), bare: true },
+
+  wiresharkStatus: app(),
+  wiresharkInstall: app("piece"),
+  wiresharkUninstall: app("piece"),
+  wiresharkUseProfile: app("on"),
+  wiresharkOpenFile: { ...app("request"), bare: true },
+  wiresharkOpenNewest: app("dir", "sinceMs"),
+  wiresharkCaptureFiles: app("dir", "pattern"),
+  wiresharkOpenEvents: { ...app("span"), bare: true },
+  wiresharkLiveFilter: app("filter"),
+  wiresharkOpenLive: app("mac"),
+  wiresharkOpenFrames: app("frames"),
+  wiresharkMerge: app(),
+
+  saveReport: app("doc", "name", "options"),
+  logExport: app("id"),
+  selfTestExport: app("text", "name"),
+  openNotices: app(),
+  defaultDir: app(),
+  pickDirectory: app("current"),
+  openDirectory: app("dir"),
+  captureStart: app("id", "config"),
+
+  fwBundled: app("type", "kind"),
+  fwBundledList: app("type", "kind", "role"),
+  fwPick: app(),
+  fwStart: app("id", "file", "kind"),
+  fwProgress: app("id"),
+  recoveryBoot: app("file"),
+
+  pktgenFrameSet: app("id", "setId"),
+  pktgenOpenCapture: app(),
+  pktgenTakeImport: app(),
+  pktgenSaveConfig: app("config"),
+  pktgenLoadConfig: app(),
+
+  timingSetTimeAll: app("source", "opts"),
+  netInterfaces: app(),
+  netAdapter: app("id"),
+  netAdapterRename: app("id", "name"),
+} satisfies { readonly [Name in BridgeMethod]?: BridgeRoute };
+
+export type AppMethod = keyof typeof ANSWERED_HERE;
+
 export const BRIDGE: { readonly [Name in BridgeMethod]: BridgeRoute } = {
   featuresGet: cap("featuresGet"),
   featuresGetSaved: cap("savedFeaturesGet"),
@@ -485,46 +533,5 @@ export const BRIDGE: { readonly [Name in BridgeMethod]: BridgeRoute } = {
   logAll: host("log", "all"),
   logClear: host("log", "clear"),
 
-  getTheme: app(),
-  setTheme: { ...app("mode"), bare: true },
-
-  wiresharkStatus: app(),
-  wiresharkInstall: app("piece"),
-  wiresharkUninstall: app("piece"),
-  wiresharkUseProfile: app("on"),
-  wiresharkOpenFile: { ...app("request"), bare: true },
-  wiresharkOpenNewest: app("dir", "sinceMs"),
-  wiresharkCaptureFiles: app("dir", "pattern"),
-  wiresharkOpenEvents: { ...app("span"), bare: true },
-  wiresharkLiveFilter: app("filter"),
-  wiresharkOpenLive: app("mac"),
-  wiresharkOpenFrames: app("frames"),
-  wiresharkMerge: app(),
-
-  saveReport: app("doc", "name", "options"),
-  logExport: app("id"),
-  selfTestExport: app("text", "name"),
-  openNotices: app(),
-  defaultDir: app(),
-  pickDirectory: app("current"),
-  openDirectory: app("dir"),
-  captureStart: app("id", "config"),
-
-  fwBundled: app("type", "kind"),
-  fwBundledList: app("type", "kind", "role"),
-  fwPick: app(),
-  fwStart: app("id", "file", "kind"),
-  fwProgress: app("id"),
-  recoveryBoot: app("file"),
-
-  pktgenFrameSet: app("id", "setId"),
-  pktgenOpenCapture: app(),
-  pktgenTakeImport: app(),
-  pktgenSaveConfig: app("config"),
-  pktgenLoadConfig: app(),
-
-  timingSetTimeAll: app("source", "opts"),
-  netInterfaces: app(),
-  netAdapter: app("id"),
-  netAdapterRename: app("id", "name"),
+  ...ANSWERED_HERE,
 };

@@ -1,0 +1,63 @@
+/** What every handler of the application process works with. */
+
+import type { AppMethod, BridgeMethods, BridgePushes } from "../../core/shared/bridge.ts";
+import type { ListedDevice } from "../../core/shared/devices.ts";
+import type { Shell } from "../../shell/shell.ts";
+
+/** Every operation of the unit's `Device`, by its name, carried out in the device host. */
+export type DeviceProxy = Readonly<Record<string, (...args: unknown[]) => Promise<unknown>>>;
+
+export interface KnownDevice {
+  readonly device: DeviceProxy;
+  readonly info: ListedDevice;
+}
+
+/** Answers null when the host is gone, does not know the unit, or reports an error. */
+type HostCall = <Answer = unknown>(
+  id: number,
+  op: string,
+  args?: readonly unknown[],
+) => Promise<Answer | null>;
+
+export interface HostCalls {
+  /** An operation of the unit's `Device`. */
+  readonly devCall: HostCall;
+  readonly capCall: HostCall;
+  readonly tunCall: HostCall;
+  readonly diagCall: HostCall;
+  readonly framesCall: HostCall;
+  readonly logCall: HostCall;
+  /** A detector feature of a port; false without a host. */
+  featCall(id: number, args: readonly unknown[]): Promise<unknown>;
+  selfCall(id: number, op: string, options?: unknown): Promise<unknown>;
+}
+
+/** Frames handed over on a command line, waiting for the window. */
+export interface ImportRequest {
+  readonly file: string;
+  /** Straight into the generator list and shown in PACKET VIEW; else into the list only. */
+  readonly view: boolean;
+}
+
+export interface AppContext {
+  readonly shell: Shell;
+  readonly host: HostCalls;
+  /** The units of the last device list, the longest known first. */
+  readonly devices: ReadonlyMap<number, KnownDevice>;
+  /** The request waiting, which is gone with it. */
+  takeImport(): ImportRequest | null;
+  /** Whether the Manager may delete the capture file after reading it. */
+  isHandoff(file: string): boolean;
+  /** Reaches the window when there is one. */
+  push<Name extends keyof BridgePushes>(name: Name, payload: BridgePushes[Name]): void;
+}
+
+type MaybeLater<Method> = Method extends (...args: infer Args) => infer Answer
+  ? (...args: Args) => Answer | Promise<Answer>
+  : never;
+
+/**
+ * One function for each method that the application process answers itself, with the arguments as
+ * the page gave them. What it throws fails the page's call.
+ */
+export type AppHandlers = { readonly [Name in AppMethod]: MaybeLater<BridgeMethods[Name]> };
