@@ -55,10 +55,7 @@ export const samples: FamilySamples = {
     { name: "ICMP echo", frame: icmp("08 00 0000 1234 0001 616263"), layers: ["icmp"] },
     {
       name: "ICMPv6 neighbour solicitation",
-      frame: withSum(
-        ipv6(58, fromHex("87 00 0000 00000000 fd000000000000000000000000000002")),
-        2,
-      ),
+      frame: withSum(ipv6(58, fromHex("87 00 0000 00000000 fd000000000000000000000000000002")), 2),
       layers: ["icmpv6"],
     },
     {

@@ -1,0 +1,184 @@
+import { describe, expect, it } from "vitest";
+import {
+  addHeader,
+  crc32,
+  dissect,
+  fixChecksums,
+  growLengths,
+  MAX_FRAME,
+  resizeFrame,
+} from "../dissect.ts";
+import { lenRead, lenWrite } from "./lengths.ts";
+import { field, type LengthEncoding, type LengthSite } from "./nodes.ts";
+import { be, ether, fromHex, ipv4, ipv6, join, le, tcp, udp } from "./testing/frames.ts";
+import { nodeAt, valueAt } from "./testing/look.ts";
+
+const PREAMBLE = fromHex("55555555555555d5");
+
+function dataOf(result: object): Uint8Array {
+  return (result as { data: Uint8Array }).data;
+}
+
+describe("fixChecksums", () => {
+  const inner = tcp(9000, fromHex("0102"));
+  const tunnel = join(PREAMBLE, udp(4789, join(fromHex("08000000 00006400"), inner)), [0, 0, 0, 0]);
+  const right = fixChecksums(tunnel, { raw: true });
+
+  it("makes what is inside right before what covers it", () => {
+    const broken = right.slice();
+    for (const { fix } of dissect(right, { raw: true }).flatMap(({ children }) => children)) {
+      if (fix) {
+        broken.fill(0x11, fix.at, fix.at + fix.size);
+      }
+    }
+    expect(fixChecksums(broken, { raw: true })).toEqual(right);
+    expect(lenRead(right, right.length - 4, "le32")).toBe(crc32(right, 8, right.length - 4));
+    expect(valueAt(dissect(right, { raw: true }), "/tcp/checksum")).toMatch(/ \[correct\]$/);
+  });
+
+  it("keeps a checksum of which a byte was typed", () => {
+    const at = nodeAt(dissect(right, { raw: true }), "/ip/checksum")?.start as number;
+    const typed = right.slice();
+    typed.set([1, 2], at);
+    const kept = fixChecksums(typed, { raw: true, keep: [at + 1] });
+    expect([...kept.subarray(at, at + 2)]).toEqual([1, 2]);
+    expect(kept.subarray(-4)).not.toEqual(right.subarray(-4));
+  });
+});
+
+describe("length fields", () => {
+  it.each<[LengthEncoding, string, number, number, string | undefined]>([
+    ["u8", "05", 5, 255, "ff"],
+    ["u8", "05", 5, 256, undefined],
+    ["le16", "0501", 0x105, 0x201, "0102"],
+    ["be24", "000105", 0x105, 0x1000000, undefined],
+    ["le32", "ffffffff", 0xffffffff, 1, "01000000"],
+    ["lo4", "a5", 5, 12, "ac"],
+    ["lo4", "a5", 5, 13, undefined],
+    ["ber", "05", 5, 0x80, undefined],
+    ["ber", "8105", 5, 0x80, "8180"],
+    ["ber", "820105", 0x105, 2, "820002"],
+    ["varint", "7f", 127, 128, undefined],
+    ["varint", "8001", 128, 300, "ac02"],
+    ["varint", "8001", 128, 127, undefined],
+  ])("%s %s", (enc, hex, value, next, written) => {
+    const frame = fromHex(hex);
+    expect(lenRead(frame, 0, enc)).toBe(value);
+    expect(lenWrite(frame, 0, enc, next)).toBe(written !== undefined);
+    expect(Buffer.from(frame).toString("hex")).toBe(written ?? hex);
+  });
+});
+
+describe("growLengths", () => {
+  /** Edits a frame of eight bytes, the first of them counting [from, to). */
+  function grow(site: Partial<LengthSite>, p: number, d: number, options = {}, first = 4) {
+    const counted = field("len", "Length", first, 0, 1);
+    counted.lenOf = { at: 0, enc: "u8", from: 2, to: 6, ...site };
+    const out = new Uint8Array(8 + d);
+    out[counted.lenOf.at + (counted.lenOf.at >= p ? d : 0)] = first;
+    const result = growLengths([counted], out, p, d, options);
+    return "ok" in result ? out.find((byte) => byte !== 0) : result;
+  }
+
+  it.each<[string, Partial<LengthSite>, number, number, object, number]>([
+    ["inside a region", {}, 4, 2, {}, 6],
+    ["at its start, behind the length field", {}, 2, 2, {}, 6],
+    ["at its start, before the length field", { at: 3 }, 2, 2, {}, 4],
+    ["at its end", {}, 6, 2, {}, 4],
+    ["at its end, with the bytes before them", {}, 6, 2, { inside: 5 }, 6],
+    ["in an empty region", { to: 2 }, 2, 2, {}, 6],
+    ["out of a region", {}, 3, -2, { del: 2 }, 2],
+    ["out across its end", {}, 5, -2, { del: 2 }, 4],
+    ["with its unit", { unit: 2 }, 4, 2, {}, 5],
+    ["in some bits of a word", { mask: 0x0c }, 4, 2, {}, 12],
+  ])("%s", (_name, site, p, d, options, count) => {
+    expect(grow(site, p, d, options)).toBe(count);
+  });
+
+  it("refuses what a field cannot count", () => {
+    const full = { error: "The {name} cannot hold the new length", name: "Length" };
+    expect(grow({}, 4, 1, {}, 255)).toEqual(full);
+    expect(grow({ mask: 0x0c }, 4, 3)).toEqual(full);
+    expect(grow({ unit: 4 }, 4, 2)).toEqual({
+      error: "The {name} counts in steps of {k} bytes",
+      name: "Length",
+      k: 4,
+    });
+  });
+
+  it("pushes a header on without counting the bytes before it as its own", () => {
+    const frame = udp(9000, [1, 2]);
+    const out = join(frame.subarray(0, 34), [0, 0, 0, 0], frame.subarray(34));
+    expect(growLengths(dissect(frame), out, 34, 4)).toEqual({ ok: true });
+    expect([out[17], out[43]]).toEqual([34, 10]);
+  });
+});
+
+describe("resizeFrame", () => {
+  const short = join(udp(9000, []), new Uint8Array(18));
+  const lengths = (frame: Uint8Array) =>
+    ["/ip/len", "/udp/len"].map((path) => Number(valueAt(dissect(frame), path)));
+
+  it("makes padding payload when it grows, and never raises a length when it cuts", () => {
+    const grown = dataOf(resizeFrame(short, 100));
+    expect(lengths(grown)).toEqual([86, 66]);
+    expect(lengths(dataOf(resizeFrame(grown, 60)))).toEqual([46, 26]);
+    expect(lengths(dataOf(resizeFrame(short, 60)))).toEqual([28, 8]);
+    expect(fixChecksums(grown)).toEqual(grown);
+    expect(
+      valueAt(dissect(dataOf(resizeFrame(ipv6(59, new Uint8Array(90)), 60))), "/ipv6/plen"),
+    ).toBe("6");
+  });
+
+  it("keeps to the bounds", () => {
+    expect(resizeFrame(short, 9)).toEqual({ error: "short", n: 10 });
+    expect(resizeFrame(short, MAX_FRAME + 1)).toEqual({ error: "long", n: MAX_FRAME });
+    expect(resizeFrame(short, 21, { raw: 8 })).toEqual({ error: "short", n: 22 });
+  });
+
+  it("sends a frame that is too short as a raw one", () => {
+    const result = resizeFrame(join(short, [0, 0, 0, 0]), 59, { fix: false });
+    expect(result).toMatchObject({ preamble: 8 });
+    expect(dataOf(result)).toHaveLength(71);
+    expect(valueAt(dissect(dataOf(result), { raw: 8 }), "/fcs/fcs")).toMatch(/ \[correct\]$/);
+  });
+
+  it("keeps what must stand last", () => {
+    const start = join(fromHex("55555555555555e6"), short);
+    const crc = crc32(start, 8, start.length) ^ 0xffff;
+    const resized = dataOf(resizeFrame(join(start, le(4, crc >>> 0)), 90, { raw: 8 }));
+    expect(dissect(resized, { raw: 8 }).at(-1)?.final).toBe(false);
+
+    const afdx = join(fromHex("030000000007 020000010220"), udp(9000, [1]).subarray(12), [77]);
+    const longer = dataOf(resizeFrame(afdx, 80));
+    expect(dissect(longer).at(-1)?.name).toBe("AFDX sequence number: 77");
+  });
+});
+
+describe("addHeader", () => {
+  const frame = tcp(9000, [1]);
+
+  it.each([
+    ["vlan", "eth", frame, "/vlan/vid", "100"],
+    ["qinq", "eth", frame, "/vlan/vid", "200"],
+    ["ip4ra", "ip", frame, "/ip/options", "4 bytes"],
+    ["tcpmss", "tcp", frame, "/tcp/options/opt2", "MSS 1460"],
+    ["ip6hbh", "ipv6", ipv6(6, frame.subarray(34)), "/ext/nxt", "6 (TCP)"],
+  ] as const)("%s on %s", (kind, key, given, path, value) => {
+    const added = fixChecksums(dataOf(addHeader(given, kind, key)));
+    const layers = dissect(added);
+    expect(valueAt(layers, path)).toBe(value);
+    // Every length followed: the segment still ends with the frame, its checksum over all of it.
+    expect(valueAt(layers, "/tcp/checksum")).toMatch(/ \[correct\]$/);
+    expect(layers.at(-1)).toMatchObject({ key: "data", len: 1, start: added.length - 1 });
+  });
+
+  it("refuses a header that doesn't go there, and one option too many", () => {
+    expect(addHeader(frame, "vlan", "ip")).toEqual({ error: "none" });
+    expect(addHeader(frame, "vlan", "eth#2")).toEqual({ error: "none" });
+    const full = ipv4(253, new Uint8Array(40));
+    full[14] = 0x4f;
+    expect(addHeader(full, "ip4ra", "ip")).toEqual({ error: "full" });
+    expect(addHeader(ether(0x1234, be(2, 0)), "tcpmss", "tcp")).toEqual({ error: "none" });
+  });
+});
