@@ -52,17 +52,18 @@ export function scan(): void {
   }
   unavailable = 0;
 
-  const listed = manager.list();
-  if (listed.length === 0 && units.size === 0 && Date.now() - HOST_START < SILENT_START_MS) return;
+  const listed = new Set(capture.deviceIds());
+  if (listed.size === 0 && units.size === 0 && Date.now() - HOST_START < SILENT_START_MS) return;
 
-  for (const found of listed) {
+  // Known units are not asked again: the firmware of one may just be written.
+  const isComplete = [...listed].every((id) => units.has(id));
+  for (const found of isComplete ? [] : manager.list()) {
     if (!units.has(found.id)) add(found);
   }
-  const seen = new Set(listed.map(({ id }) => id));
   for (const entry of [...units.values()]) {
-    if (seen.has(entry.info.id)) {
+    if (listed.has(entry.info.id)) {
       entry.missed = 0;
-    } else if (isGone(entry, seen.size > 0)) {
+    } else if (isGone(entry, listed.size > 0)) {
       drop(entry);
     }
   }

@@ -1,0 +1,185 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { simFail, simGet, simPlug, simReset, simSet, simUnplug } from "../sim/control.ts";
+import { bitstream } from "../sim/images.ts";
+import { HostProcess } from "./hostprocess.ts";
+
+const TAP = "00:00:5e:00:53:10";
+const COPPER = "00:00:5e:00:53:40";
+const HERON_PLUS = 12;
+
+let folder: string;
+let host: HostProcess;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "devicehost-"));
+  simReset();
+});
+afterEach(() => host.quit());
+
+function start(...units: string[]): HostProcess {
+  for (const unit of units) simPlug(unit);
+  host = new HostProcess({ KELVANE_LINKSTATE: join(folder, "links.json") });
+  return host;
+}
+
+const macs = () => host.devices.map(({ mac }) => mac);
+
+/** How long it takes until the list holds exactly these units. */
+async function listed(...wanted: string[]): Promise<number> {
+  const started = performance.now();
+  await vi.waitFor(() => expect(macs()).toEqual(wanted), { timeout: 15_000, interval: 10 });
+  return performance.now() - started;
+}
+
+describe("units that come and go", () => {
+  test("are listed and read at once, and the last one goes only after three empty scans", async () => {
+    start("tap", "cu");
+    expect(await listed(TAP, COPPER)).toBeLessThan(1500);
+    await vi.waitFor(() => expect(host.readings.length).toBeGreaterThanOrEqual(2));
+    const [tap, copper] = [host.idOf(TAP), host.idOf(COPPER)];
+    await vi.waitFor(
+      () => {
+        expect(host.lastReading(tap)).toMatchObject({
+          links: { a: false, b: false },
+          capture: { running: false },
+          timing: { boardState: 0 },
+          stream: { resyncs: 0 },
+        });
+        expect(host.lastReading(copper)).toMatchObject({ rj45: [{ speed: 2 }, { speed: 2 }] });
+      },
+      { timeout: 3000 },
+    );
+
+    simUnplug("cu");
+    expect(await listed(TAP)).toBeLessThan(2500);
+
+    simUnplug("tap");
+    const gone = await listed();
+    expect(gone).toBeGreaterThan(3900);
+    expect(gone).toBeLessThan(6500);
+
+    host.readings.length = 0;
+    simPlug("cu");
+    simPlug("tap");
+    expect(await listed(COPPER, TAP)).toBeLessThan(2500);
+    await vi.waitFor(() => expect(host.lastReading(host.idOf(TAP))).toBeDefined(), {
+      timeout: 500,
+    });
+  });
+
+  test("a restarted unit is seen to leave and to return, also alone and under its old id", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    simSet("tap", "restart", "same");
+    expect(await host.call({ kind: "dev", id, method: "restart" })).toBe(true);
+    simSet("tap", "fpga", 495);
+    expect(await listed()).toBeLessThan(1500);
+    expect(await listed(TAP)).toBeLessThan(5000);
+    expect(host.devices[0]).toMatchObject({ id, fpga: 495 });
+  });
+});
+
+test("a port that reads down once stays up, one that stays down is logged", async () => {
+  start("cu");
+  await listed(COPPER);
+  const id = host.idOf(COPPER);
+  const links = async () =>
+    (await host.events(id)).map(({ source, message }) => `${source}: ${message}`);
+  await vi.waitFor(() => expect(host.readings.length).toBeGreaterThan(1), { timeout: 3000 });
+  host.readings.length = 0;
+  simSet("cu", "link.a", "blip");
+  await vi.waitFor(() => expect(host.readings.length).toBeGreaterThan(2), { timeout: 5000 });
+  expect(host.readings.map(({ links }) => links?.a)).not.toContain(false);
+  expect(await links()).toEqual(["Port A: Link up", "Port B: Link up"]);
+
+  simSet("cu", "link.a", "down");
+  await vi.waitFor(async () => expect(await links()).toContain("Port A: Link down"), {
+    timeout: 5000,
+  });
+});
+
+describe("a capture to disk", () => {
+  test("that cannot begin says why, and the next one begins", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    const missing = join(folder, "missing");
+    expect(await host.cap(id, "start", { directory: missing })).toEqual({
+      error: `cannot create the capture file - check the folder, permissions, or a file open in another program (folder ${missing}, file name capture_%N_%Y%M%D%H%m%s.pcapng)`,
+    });
+    simFail("tap", "DiskDumpSetConfigEx", -18);
+    expect(await host.cap(id, "start", { directory: folder })).toEqual({
+      error: "configuration rejected",
+    });
+    // The unit enumerated again: its handle fails once.
+    simFail("tap", "GetDeviceFeatures", -4);
+    expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
+    expect(await host.cap(id, "stop")).toBe(true);
+  });
+});
+
+describe("calls", () => {
+  test("that fail say why", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    const failing: [Parameters<HostProcess["call"]>[0], string][] = [
+      [{ kind: "dev", id: 99, method: "xadc" }, "device gone"],
+      [{ kind: "cap", id: 99, op: "featuresGet" }, "device gone"],
+      [{ kind: "dev", id, method: "constructor" }, "no method constructor"],
+      [{ kind: "cap", id, op: "toString" }, "no capture op toString"],
+      [{ kind: "diag", id, op: "what" }, "diag: unknown what"],
+      [{ kind: "feat", id, args: ["magic", 0, true] }, "unknown feature magic"],
+    ];
+    for (const [call, error] of failing) await expect(host.call(call)).rejects.toThrow(error);
+    // Only a board in its boot loader has no unit.
+    expect(await host.cap(99, "recoveryBoot", join(folder, "none.img"))).toBe(-4);
+    expect(await host.call({ kind: "self", id: 99, op: "stop" })).toBe(false);
+    expect(await host.call({ kind: "log", id: 99, op: "clear" })).toBe(true);
+    expect(await host.call({ kind: "frames", op: "what" })).toBeNull();
+  });
+});
+
+/** An image that the unit takes, in a file. */
+function image(version: number): string {
+  const path = join(folder, "image.bit");
+  writeFileSync(path, bitstream(version, false, [HERON_PLUS]));
+  return path;
+}
+
+describe("a firmware write", () => {
+  test.each([
+    ["told to quit", () => host.process.send({ kind: "quit" })],
+    ["left alone by its application", () => host.process.disconnect()],
+  ])("is ended by a host %s", async (_, leave) => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    expect(await host.cap(id, "fwUpdateStart", image(495), 2)).toBe(true);
+    await vi.waitFor(() => expect(host.devices[0]?.updating).toBe(true));
+    const started = performance.now();
+    host.process.kill("SIGINT");
+    host.process.kill("SIGHUP");
+    leave();
+    expect(await host.exited()).toBe(0);
+    expect(performance.now() - started).toBeGreaterThan(3000);
+    expect(simGet("tap", "violations")).toBe("0");
+    simUnplug("tap");
+    simPlug("tap");
+    expect(simGet("tap", "fpga")).toBe("495");
+  });
+
+  test("that nobody follows any more unlocks the unit, and its end is kept", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    await host.cap(id, "fwUpdateStart", image(495), 2);
+    await vi.waitFor(() => expect(host.lastReading(id)?.updating).toBe(true), { timeout: 3000 });
+    await vi.waitFor(() => expect(host.devices[0]?.updating).toBe(false), { timeout: 20_000 });
+    expect(await host.cap(id, "fwUpdateProgress")).toEqual({ ret: 0, progress: 100 });
+  });
+});
