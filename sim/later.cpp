@@ -8,10 +8,6 @@
   }
 
 LATER(SetMarker, Failed, (uintptr_t handle, uint32_t))
-LATER(PktGenStart, Unsupported, (uintptr_t handle, uint32_t, uint8_t, uint16_t))
-LATER(PktGenStartEx, Unsupported, (uintptr_t handle, uint32_t, const KelvaneApiPktGenConfig*))
-LATER(PktGenStop, Unsupported, (uintptr_t handle, uint32_t))
-LATER(PktGenGetStats, Unsupported, (uintptr_t handle, KelvaneApiPktGenStats*))
 LATER(DiskDumpSetConfigEx, Failed, (uintptr_t handle, KelvaneAPIDiskDumpConfigEx))
 LATER(DiskDumpStart, Failed, (uintptr_t handle))
 LATER(DiskDumpStop, Failed, (uintptr_t handle))
@@ -51,8 +47,6 @@ LATER(MicroburstGetSourcesAt, Unsupported,
       (uintptr_t handle, uint32_t, uint32_t, KelvaneApiMicroburstSourceStat*, int32_t*, uint32_t*, uint32_t*))
 LATER(MicroburstGetEvent, Unsupported,
       (uintptr_t handle, uint32_t, uint32_t, KelvaneApiMicroburstEvent*))
-LATER(EyeScanStart, Unsupported, (uintptr_t handle, const KelvaneApiEyeScan*))
-LATER(EyeScanAbort, Unsupported, (uintptr_t handle))
 LATER(SetTunnelEndpoint, Unsupported,
       (uintptr_t handle, uint32_t, int32_t, const uint8_t*, uint16_t))
 LATER(GetTunnelEndpoint, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiTunnelEndpoint*))
@@ -106,7 +100,6 @@ __attribute__((weak)) int32_t KelvaneAPIDiskDumpGetStatus(uintptr_t handle,
 __attribute__((weak)) void diskHalt(Unit&) {}
 __attribute__((weak)) void diskStartFailed(Unit&, int32_t) {}
 __attribute__((weak)) void generatorHalt(Unit&) {}
-__attribute__((weak)) void eyeTransceiverWritten(Unit&, int, uint16_t) {}
 
 __attribute__((weak)) int32_t KelvaneSimPlay(const char*, uint32_t, const char*, double, int32_t) {
   return refuse("frames cannot be played yet");
