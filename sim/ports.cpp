@@ -369,7 +369,7 @@ void settleLink(Unit& unit, int port) { settle(unit, port, now()); }
 
 void settleLinks() {
   for (uint32_t index = 0; index < unitCount(); ++index) {
-    for (int port = 0; port < 2; ++port) settleLink(unitAt(index), port);
+    for (int port = 0; port < 2; ++port) countArrivals(unitAt(index), port, now());
   }
 }
 

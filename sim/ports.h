@@ -2,7 +2,8 @@
 //
 // A link is worked out whenever somebody asks: both ends must be powered, hold a module, run the
 // same speed and be past the time of their last interruption. `settleLinks` writes the changes into
-// each port's history, so call it before and after anything that can change a link.
+// each port's history and what came through into its counters: call it before and after anything
+// that can change a link or what runs on it.
 #pragma once
 
 #include "cable.h"

@@ -34,5 +34,7 @@ struct Tally {
   uint64_t over1518;
 };
 Tally tally(Unit& unit, int port, uint64_t from, uint64_t to);
+// Frames with a bad FCS arrive on the port now.
+void addBadFrames(Unit& unit, int port, uint64_t count);
 // Marks the VLAN ids that the port has seen since its unit's boot, one bit an id.
 void markVlans(Unit& unit, int port, uint8_t (&map)[512]);

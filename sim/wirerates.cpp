@@ -172,14 +172,24 @@ constexpr const char* profileNames[] = {"none", "lab", "steady", "tunnel", "circ
 Tally tally(Unit& unit, int port, uint64_t from, uint64_t to) {
   Span spans[linkHistory];
   const uint32_t count = linkSpans(unit, port, from, to, spans);
+  const FarEnd far = farEnd(unit, port);
   Tally sum = {};
   for (uint32_t index = 0; index < count; ++index) {
     sum += profileIn(unit, port, spans[index]);
+    if (far.unit) sum += phyFrames(*far.unit, far.port, spans[index]);
     for (const BadFrames& bad : unit.wire.port[port].bad) {
       if (bad.at >= spans[index].from && bad.at < spans[index].to) sum += frame(64, false) * bad.count;
     }
   }
   return sum;
+}
+
+void addBadFrames(Unit& unit, int port, uint64_t count) {
+  // Older orders are in the counters before their places are taken.
+  countArrivals(unit, port, now());
+  auto& bad = unit.wire.port[port].bad;
+  std::copy(bad + 1, bad + badFrameOrders, bad);
+  bad[badFrameOrders - 1] = {now(), count};
 }
 
 void markVlans(Unit& unit, int port, uint8_t (&map)[512]) {
@@ -205,9 +215,7 @@ int32_t wireSet(Unit& unit, const Key& key, std::string_view value) {
     if (!parseNumber(value.substr(value.substr(0, 1) == "+"), number) || number < 1) {
       return refuse("crc is +n frames");
     }
-    countArrivals(unit, key.port, now());
-    std::copy(wire.bad + 1, wire.bad + badFrameOrders, wire.bad);
-    wire.bad[badFrameOrders - 1] = {now(), uint64_t(number)};
+    addBadFrames(unit, key.port, uint64_t(number));
     return Success;
   }
   return NotExist;
