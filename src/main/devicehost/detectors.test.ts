@@ -1,0 +1,61 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { Reading } from "../../core/shared/reading.ts";
+import * as device from "../device/index.ts";
+import { readDetectors } from "./detectors.ts";
+import type { UnitEntry } from "./entry.ts";
+
+vi.mock("../features.ts", () => ({ reconcile: (_: unknown, status: unknown) => status }));
+vi.mock("../streamlink.ts", () => ({}));
+vi.mock("../device/index.ts", () => ({
+  microburst: () => null,
+  microburstSummary: () => null,
+  microburstRing: vi.fn(),
+  microburstEvent: vi.fn((_, port, number) => (number === 21 ? null : { port, number })),
+  microburstSources: vi.fn(),
+}));
+
+const AT = 1_000_000;
+let entry: UnitEntry;
+
+function read(): Reading {
+  const reading: Reading = { id: 0, at: AT };
+  readDetectors(entry, reading);
+  return reading;
+}
+
+beforeEach(() => {
+  entry = { info: { fpga: 465 } } as UnitEntry;
+});
+
+test("recorded bursts are taken six a port and pass, from what the unit still holds", () => {
+  vi.mocked(device.microburstRing).mockReturnValue({ written: [30, 2], depth: 16 } as never);
+  const numbers = () => read().events?.map(({ port, number }) => `${"AB"[port]}${number}`);
+  expect(numbers()).toEqual(["A15", "A16", "A17", "A18", "A19", "A20", "B1", "B2"]);
+  // One that the unit has overwritten meanwhile is passed over.
+  expect(numbers()).toEqual(["A22", "A23", "A24", "A25", "A26"]);
+  expect(numbers()).toEqual(["A27", "A28", "A29", "A30"]);
+  expect(numbers()).toEqual([]);
+});
+
+test("the sender tables of missed seconds are fetched and stamped a second apart", () => {
+  let newest = 0xffff;
+  vi.mocked(device.microburstSources).mockImplementation((_, port, back = 0) =>
+    port === 1 ? null : ({ valid: true, depth: 4, sequence: (newest - back) & 0xffff } as never),
+  );
+  const tables = () => read().senders?.map(({ sequence, at }) => [sequence, at - AT]);
+  expect(tables()).toEqual([[0xffff, 0]]);
+  expect(tables()).toEqual([]);
+  newest = 2;
+  expect(tables()).toEqual([
+    [0, -2000],
+    [1, -1000],
+    [2, 0],
+  ]);
+  newest = 60;
+  expect(tables()).toEqual([
+    [57, -3000],
+    [58, -2000],
+    [59, -1000],
+    [60, 0],
+  ]);
+});

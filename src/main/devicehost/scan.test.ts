@@ -1,0 +1,103 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { DeviceList } from "../../core/shared/devices.ts";
+import { type UnitEntry, units } from "./entry.ts";
+import { post } from "./host.ts";
+import { expectRestart, scan } from "./scan.ts";
+
+const bus = vi.hoisted(() => ({ ids: [] as number[], usable: true, opts: 0x40, fpga: 480 }));
+
+vi.mock("./host.ts", () => ({ HOST_START: 0, post: vi.fn() }));
+vi.mock("../features.ts", () => ({ quiet: vi.fn() }));
+vi.mock("../capture.ts", () => ({
+  deviceIds: () => bus.ids,
+  apiVersion: () => "2.6.14.0",
+  optionLegend: () => null,
+  recoveryPresent: () => false,
+  loadFailure: () => "no such file",
+}));
+vi.mock("../device/index.ts", () => ({
+  Manager: class {
+    available = () => bus.usable;
+    list = () => bus.ids.map((id) => ({ id, family: 5, opts: bus.opts, info: { tenG: true } }));
+  },
+  REG: { FEATURES: 0x0120 },
+  versions: () => ({ driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga }),
+  mac: ({ id }: { id: number }) => `00:00:00:00:00:0${id}`,
+  usbMode: () => 3,
+  fpgaPeek: (_: unknown, address: number) => [address === 0x0005 ? 1 : 0],
+}));
+
+const messages = () => vi.mocked(post).mock.calls.map(([message]) => message);
+
+/** The ids in the list that a scan with these units on the bus publishes. */
+function scanWith(...ids: number[]): number[] {
+  bus.ids = ids;
+  scan();
+  const [message] = vi.mocked(post).mock.lastCall ?? [];
+  return message?.kind === "devices" ? message.payload.devices.map(({ id }) => id) : [];
+}
+
+const unit = (id: number) => units.get(id) as UnitEntry;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 11, 30) });
+  units.clear();
+  Object.assign(bus, { usable: true, opts: 0x40, fpga: 480 });
+  vi.mocked(post).mockClear();
+});
+
+test("an empty list takes three scans to count, one that names others counts at once", () => {
+  expect(scanWith(0, 1)).toEqual([0, 1]);
+  expect(scanWith(1)).toEqual([1]);
+  expect(scanWith()).toEqual([1]);
+  expect(scanWith()).toEqual([1]);
+  expect(scanWith(1)).toEqual([1]);
+  expect(scanWith()).toEqual([1]);
+  expect(scanWith()).toEqual([1]);
+  expect(scanWith()).toEqual([]);
+});
+
+test("a unit whose firmware is written may be missing for five minutes", () => {
+  scanWith(0, 1);
+  Object.assign(unit(0), { updating: true, updatingSince: Date.now() });
+  vi.advanceTimersByTime(299_000);
+  expect(scanWith(1)).toEqual([0, 1]);
+  vi.advanceTimersByTime(1000);
+  expect(scanWith(1)).toEqual([1]);
+});
+
+test("a unit that was told to restart goes at once and is described anew", () => {
+  scanWith(0);
+  Object.assign(unit(0), { updating: true, updatingSince: Date.now() });
+  expectRestart(unit(0));
+  expect(scanWith()).toEqual([]);
+  bus.fpga = 481;
+  expect(scanWith(0)).toEqual([0]);
+  expect(unit(0).info.fpga).toBe(481);
+});
+
+test("a library that stays unusable empties the list and gives its reason", () => {
+  scanWith(0);
+  vi.mocked(post).mockClear();
+  bus.usable = false;
+  scan();
+  scan();
+  expect(messages()).toEqual([]);
+  scan();
+  scan();
+  const payload: DeviceList = { available: false, devices: [], reason: "no such file" };
+  expect(messages()).toEqual([
+    { kind: "devices", payload },
+    { kind: "devices", payload },
+  ]);
+  expect(units.size).toBe(0);
+});
+
+test.each([
+  [0, 469, { opts: 5, fpgaKind: "capture", captureMb: null }],
+  [0x48, 480, { opts: 0x48, fpgaKind: "generator", captureMb: "driver" }],
+])("a unit with mask %i and FPGA %i is described", (opts, fpga, described) => {
+  Object.assign(bus, { opts, fpga });
+  scanWith(0);
+  expect(unit(0).info).toMatchObject(described);
+});
