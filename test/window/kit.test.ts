@@ -97,7 +97,7 @@ it("keeps typed numbers in range and steps them by the wheel", async () => {
     if (focus) await on.focus(id);
     else await on.evaluate("document.activeElement.blur()");
     await on.hover(id);
-    await new Promise((resolve) => setTimeout(resolve, 350)); // a turn of its own
+    await new Promise((resolve) => setTimeout(resolve, 350)); // a turn of its own, after the last scroll
     await on.mouse.wheel({ deltaY });
     await new Promise((resolve) => setTimeout(resolve, 50));
   };

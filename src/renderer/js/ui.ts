@@ -14,6 +14,8 @@ export {
   resetGraphsButton,
   row,
   sectionTitle,
+  setChip,
+  setText,
   statCard,
   subtitle,
 } from "./ui/cards.ts";

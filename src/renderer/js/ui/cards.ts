@@ -1,5 +1,6 @@
 /** Cards, captions, chips and drawings: the surfaces every screen is laid out with. */
 
+import { t } from "../i18n.ts";
 import { ICONS, LOGO } from "../icons.ts";
 import { type Child, el } from "./element.ts";
 
@@ -46,11 +47,22 @@ export function chartCard(
 
 export type ChipKind = "ok" | "warn" | "bad" | "muted";
 
-const chipClass = (kind?: ChipKind | null) => (kind ? `chip ${kind}` : "chip");
+const CHIP_KINDS: readonly ChipKind[] = ["ok", "warn", "bad", "muted"];
 
 /** A small status label. */
-export const chip = (text: string, kind?: ChipKind | null) =>
-  el("span", { class: chipClass(kind), text });
+export const chip = (text: string, kind?: ChipKind | null): HTMLSpanElement =>
+  el("span", { class: kind ? `chip ${kind}` : "chip", text });
+
+/** Gives a chip other words and another kind; whatever else it is marked as stays. */
+export function setChip(made: HTMLElement, text: string, kind?: ChipKind | null): void {
+  setText(made, t(text));
+  for (const each of CHIP_KINDS) made.classList.toggle(each, each === kind);
+}
+
+/** Writes a text that is ready to be shown, and only when it is another one. */
+export function setText(element: Element, text: string): void {
+  if (element.textContent !== text) element.textContent = text;
+}
 
 export function icon(name: string, cls = "ico"): HTMLSpanElement {
   return el("span", { class: cls, html: ICONS.get(name) });

@@ -87,19 +87,19 @@ function commit(field: HTMLInputElement, text: string): void {
   field.dispatchEvent(new Event("change", { bubbles: true }));
 }
 
-/** What a turn of the wheel began over: a scroll that merely passes a field stays a scroll. */
-const turn = { over: null as EventTarget | null, last: Number.NEGATIVE_INFINITY };
-const TURN_ENDS_AFTER = 300;
+/** A scroll of the page stays one while it lasts, whatever fields pass under the pointer. */
+let scrolledAt = Number.NEGATIVE_INFINITY;
+const SCROLL_ENDS_AFTER = 300;
 
 addEventListener(
   "wheel",
   (event) => {
-    if (event.timeStamp - turn.last > TURN_ENDS_AFTER) turn.over = event.target;
-    turn.last = event.timeStamp;
+    if (!event.defaultPrevented) scrolledAt = event.timeStamp; // no field took it
   },
-  { capture: true, passive: true },
+  { passive: true },
 );
 
 function mayStep(field: HTMLInputElement, event: WheelEvent): boolean {
-  return turn.over === field && event.deltaY !== 0 && !field.disabled && !field.readOnly;
+  const scrolling = event.timeStamp - scrolledAt < SCROLL_ENDS_AFTER;
+  return !scrolling && event.deltaY !== 0 && !field.disabled && !field.readOnly;
 }

@@ -39,9 +39,11 @@ export function showTooltip(over: Element, text: string): void {
 function takeTitle(element: Element): void {
   const title = element.getAttribute("title");
   if (title === null) return;
+  const label = element.getAttribute("aria-label");
+  const ownLabel = label !== null && label !== element.getAttribute("data-tip");
   element.removeAttribute("title");
   element.setAttribute("data-tip", title);
-  const named = element.textContent?.trim() || element.hasAttribute("aria-label");
+  const named = ownLabel || element.textContent?.trim();
   element.setAttribute(named ? "aria-description" : "aria-label", title);
 }
 
@@ -50,6 +52,7 @@ function nearest(from: EventTarget | null, selector: string): Element | null {
 }
 
 document.addEventListener("mouseover", (event) => {
+  if (anchor && !anchor.isConnected) hideTooltip(); // its element left without a mouse-out
   const over = nearest(event.target, "[title], [data-tip]");
   if (!over) return;
   takeTitle(over);

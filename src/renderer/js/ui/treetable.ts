@@ -4,6 +4,7 @@
  */
 
 import { t } from "../i18n.ts";
+import { setText } from "./cards.ts";
 import { help } from "./controls.ts";
 import { el } from "./element.ts";
 import { pager } from "./pager.ts";
@@ -103,8 +104,7 @@ export function treeTable(
 
   function write(line: DrawnLine, texts: TreeLine["cells"]): void {
     line.cells.forEach((cell, place) => {
-      const text = String(texts[place] ?? "");
-      if (cell.textContent !== text) cell.textContent = text;
+      setText(cell, String(texts[place] ?? ""));
     });
   }
 
