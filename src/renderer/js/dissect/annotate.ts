@@ -43,6 +43,7 @@ const IP4: EditDescriptor = { t: "ip4" };
 const IP6: EditDescriptor = { t: "ip6" };
 const NUM: EditDescriptor = { t: "num" };
 const NUM_HEX: EditDescriptor = { t: "num", hex: true };
+const CHECKSUM: EditDescriptor = { t: "num", hex: true, sum: true };
 
 const MAC_TEXT = /^[0-9a-f]{2}(:[0-9a-f]{2}){5}$/;
 const IP4_TEXT = /^\d+\.\d+\.\d+\.\d+$/;
@@ -61,20 +62,20 @@ function byLook({ len, fix }: FrameNode, value: string): EditDescriptor | undefi
   if (len > 4) {
     return undefined;
   }
-  return fix || value.startsWith("0x") ? NUM_HEX : NUM;
+  return fix ? CHECKSUM : value.startsWith("0x") ? NUM_HEX : NUM;
 }
 
 function annotateFields(fields: readonly FrameNode[], edits: Edits | undefined): void {
   for (const each of fields) {
-    const { key, value, len } = each;
-    if (value !== null && len > 0 && !NOT_EDITED.has(key)) {
-      each.ed ??= edits?.get(key) ?? byLook(each, value);
-      if (each.ed && each.fix) {
-        each.ed = { ...each.ed, sum: true, hex: true };
-      }
+    const { key, value, len, fix, children } = each;
+    if (each.ed === undefined && value !== null && len > 0 && !NOT_EDITED.has(key)) {
+      each.ed = edits?.get(key) ?? byLook(each, value);
     }
-    if (each.children.length > 0) {
-      annotateFields(each.children, edits);
+    if (fix && each.ed && !each.ed.sum) {
+      each.ed = { ...each.ed, sum: true, hex: true };
+    }
+    if (children.length > 0) {
+      annotateFields(children, edits);
     }
   }
 }

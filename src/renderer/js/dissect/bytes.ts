@@ -20,12 +20,12 @@ export const le32 = (f: Uint8Array, at: number): number => le16(f, at) + le16(f,
 export const le64 = (f: Uint8Array, at: number): bigint =>
   (BigInt(le32(f, at + 4)) << 32n) | BigInt(le32(f, at));
 
+const PAIRS = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));
+
 /** "0x" and at least `digits` lower-case hexadecimal digits. */
 export function hex(value: number | bigint, digits: number): string {
   return `0x${value.toString(16).padStart(digits, "0")}`;
 }
-
-const PAIRS = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));
 
 /** The bytes of [from, to) in hexadecimal, cut at the frame's end. */
 export function hexOf(f: Uint8Array, from: number, to: number, separator = ""): string {

@@ -258,7 +258,8 @@ export const transport: CoreEntries["transport"] = (
   }
   const dissector = TRANSPORTS.get(proto) ?? sets.more.ipproto.get(proto);
   if (dissector) {
-    dissector(ctx, at, end, { ...addresses, proto, l4: at, l4Len: segLen }, whole);
+    const { v6, src, dst, addrLen } = addresses;
+    dissector(ctx, at, end, { v6, src, dst, addrLen, proto, l4: at, l4Len: segLen }, whole);
   } else {
     pushNamed(ctx, nameOf(IPPROTO, proto), at, end);
   }

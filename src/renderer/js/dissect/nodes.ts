@@ -209,6 +209,9 @@ function bitsAt(
   width: number,
   le: boolean,
 ): number {
+  if (len === 1) {
+    return ((f[at] ?? 0) >> shift) & ((1 << width) - 1);
+  }
   // Only the bytes that hold the bits are read, so that words above 32 bits lose nothing.
   let value = 0;
   for (let i = (shift + width - 1) >> 3; i >= shift >> 3; i--) {
@@ -217,8 +220,7 @@ function bitsAt(
   return Math.floor(value / 2 ** (shift & 7)) % 2 ** width;
 }
 
-/** The dotted picture of a word, highest bit first, with a space after every four bits. */
-function maskOf(value: number, span: number, shift: number, width: number): string {
+function drawMask(value: number, span: number, shift: number, width: number): string {
   let picture = "";
   for (let bit = span - 1; bit >= 0; bit--) {
     const own = bit >= shift && bit < shift + width;
@@ -228,6 +230,43 @@ function maskOf(value: number, span: number, shift: number, width: number): stri
     }
   }
   return picture;
+}
+
+// Every frame has the same few pictures and descriptors: made anew each time, they would cost more
+// than the rest of its fields together.
+const masks = new Map<number, string>();
+const MOST_KEPT = 0x100;
+const bitEdits = new Map<number, EditDescriptor>();
+
+/** The dotted picture of a word, highest bit first, with a space after every four bits. */
+function maskOf(value: number, span: number, shift: number, width: number): string {
+  if (value >= MOST_KEPT) {
+    return drawMask(value, span, shift, width);
+  }
+  const key = ((span * 64 + shift) * 64 + width) * MOST_KEPT + value;
+  let picture = masks.get(key);
+  if (picture === undefined) {
+    picture = drawMask(value, span, shift, width);
+    masks.set(key, picture);
+  }
+  return picture;
+}
+
+function bitEdit(
+  shift: number,
+  width: number,
+  scale: number,
+  asHex: boolean,
+  le: boolean,
+): EditDescriptor {
+  const key = ((scale * 64 + shift) * 64 + width) * 4 + (asHex ? 2 : 0) + (le ? 1 : 0);
+  let ed = bitEdits.get(key);
+  if (ed === undefined) {
+    const bit = width === 1;
+    ed = { t: "num", shift, width, scale, hex: asHex, ...(le && { le }), ...(bit && { bit }) };
+    bitEdits.set(key, ed);
+  }
+  return ed;
 }
 
 /** A field packed with others in the `len` bytes at `at`; `shift` counts from the lowest bit. */
@@ -246,15 +285,7 @@ export function bits(
   const plain = width === 1 ? (value ? "Set" : "Not set") : value;
   const made = field(key, name, show ? show(value) : plain, at, len);
   made.mask = maskOf(value, span, shift, width);
-  made.ed = {
-    t: "num",
-    shift,
-    width,
-    scale,
-    hex: asHex,
-    ...(le && { le }),
-    ...(width === 1 && { bit: true }),
-  };
+  made.ed = bitEdit(shift, width, scale, asHex, le);
   return made;
 }
 

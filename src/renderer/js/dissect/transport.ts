@@ -97,6 +97,11 @@ function tcpOptions(f: Uint8Array, from: number, to: number): FrameNode {
   return options;
 }
 
+/** What a checksum at `ck` is made from, the segment being `l4Len` bytes long. */
+function segmentOf({ src, dst, addrLen, proto, l4 }: PseudoHeader, ck: number, l4Len: number) {
+  return { src, dst, addrLen, proto, l4, l4Len, ck };
+}
+
 export const tcp: IpDissector = (ctx, at, end, pseudo, whole) => {
   const { f } = ctx;
   if (end - at < TCP_LEN) {
@@ -114,7 +119,8 @@ export const tcp: IpDissector = (ctx, at, end, pseudo, whole) => {
   for (const [key, name, shift] of TCP_BITS) {
     flagField.children.push(bits(f, key, name, at + 12, 2, shift, 1, { span: 12 }));
   }
-  const sumOf = (frame: Uint8Array) => l4Checksum(frame, { ...pseudo, ck: at + 16 });
+  const segment = segmentOf(pseudo, at + 16, pseudo.l4Len);
+  const sumOf = (frame: Uint8Array) => l4Checksum(frame, segment);
   const { children } = push(
     ctx,
     layer("tcp", "Transmission Control Protocol", at, Math.min(size, end - at), [
@@ -153,7 +159,7 @@ function udpChecksum(
     return field("checksum", "Checksum", "0x0000 [none]", at + 6, 2);
   }
   const covered = whole && length >= UDP_LEN && at + length <= end;
-  const segment = { ...pseudo, l4Len: length, ck: at + 6 };
+  const segment = segmentOf(pseudo, at + 6, length);
   const sumOf = (frame: Uint8Array) => l4Checksum(frame, segment);
   return checked("checksum", "Checksum", f, at + 6, covered ? sumOf(f) : 0, covered, sumOf);
 }
@@ -253,7 +259,8 @@ export const icmp6: IpDissector = (ctx, at, end, pseudo, whole) => {
     return;
   }
   const type = f[at] as number;
-  const sumOf = (frame: Uint8Array) => l4Checksum(frame, { ...pseudo, ck: at + 2 });
+  const segment = segmentOf(pseudo, at + 2, pseudo.l4Len);
+  const sumOf = (frame: Uint8Array) => l4Checksum(frame, segment);
   const { children } = push(
     ctx,
     layer("icmpv6", "Internet Control Message Protocol v6", at, end - at, ["type"]),
