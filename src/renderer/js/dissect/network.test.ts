@@ -56,7 +56,7 @@ describe("IPv4", () => {
 
   it("finds a PRP trailer only where one fits", () => {
     const long = dissect(join(datagram, fromHex("0000 0001 a00c 88fb")));
-    expect(long.filter(({ name }) => name === "Padding")).toMatchObject([{ start: 44, len: 2 }]);
+    expect(long.find(({ name }) => name === "Padding")).toMatchObject({ start: 44, len: 2 });
     const short = dissect(join(datagram, fromHex("0001 88fb")));
     expect(short.at(-1)).toMatchObject({ name: "Padding", len: 4 });
   });

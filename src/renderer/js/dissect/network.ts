@@ -29,15 +29,16 @@ const classText = (value: number) => `${hex(value, 2)} (DSCP ${value >> 2}, ECN 
 const times8 = (value: number) => value * 8;
 const flowText = (flow: number) => hex(flow, 5);
 
-/** What stands after a datagram: a PRP trailer at the region's end, or padding. */
+/** What stands after a datagram: padding, and perhaps a PRP trailer at the region's end. */
 function afterDatagram(ctx: DissectionContext, stop: number, end: number): void {
   const { f } = ctx;
-  const trailer = end - stop >= PRP_LEN && be16(f, end - 2) === PRP_SUFFIX ? PRP_LEN : 0;
-  if (stop < end - trailer) {
-    push(ctx, data(f, stop, end - trailer, "Padding"));
+  const marked = end - stop >= PRP_LEN && be16(f, end - 2) === PRP_SUFFIX;
+  const padded = marked ? end - PRP_LEN : end;
+  if (stop < padded) {
+    push(ctx, data(f, stop, padded, "Padding"));
   }
-  if (trailer) {
-    sets.more.prpTrailer(ctx, end);
+  if (marked && !sets.more.prpTrailer(ctx, end)) {
+    push(ctx, data(f, padded, end, "Padding"));
   }
 }
 

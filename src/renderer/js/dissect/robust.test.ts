@@ -36,17 +36,17 @@ const misplaced = (nodes: readonly FrameNode[]): boolean =>
   nodes.some(({ start, len, children }) => !(start >= 0 && len >= 0) || misplaced(children));
 
 /** What is wrong with the dissection of a damaged frame, if anything. */
-function faultOf(frame: Uint8Array): string | undefined {
+function faultOf(frame: Uint8Array, raw = 0): string | undefined {
   const held = among(frame, 0);
   try {
-    const layers = dissect(held);
+    const layers = dissect(held, { raw });
     if (misplaced(layers)) {
       return "a start or length that is none";
     }
-    if (differs(layers, dissect(among(frame, 0xff)))) {
+    if (differs(layers, dissect(among(frame, 0xff), { raw }))) {
       return "another tree the second time";
     }
-    fixChecksums(held);
+    fixChecksums(held, { raw });
   } catch (error) {
     return String(error);
   }
@@ -81,7 +81,7 @@ describe("damaged frames", () => {
       for (let n = 1 + random(4); n > 0; n--) {
         frame[random(frame.length)] = random(3) === 0 ? 0xff : random(256);
       }
-      const fault = faultOf(frame);
+      const fault = faultOf(frame, i % 16 === 0 ? 8 : 0);
       if (fault) {
         expect.fail(`${hexText(frame)}: ${fault}`);
       }

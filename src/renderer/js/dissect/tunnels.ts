@@ -90,7 +90,10 @@ export const gre: Dissector = (ctx, at, end) => {
     children.push(field("seq", "Sequence number", be32(f, o), o, 4));
     o += 4;
   }
-  if (type === 0x88be && end - o >= 8) {
+  if (type === 0x88be && !(word & GRE_SEQUENCE)) {
+    // ERSPAN type I: without sequence numbers there is no header before the mirrored frame.
+    sets.core.ethernet(ctx, o, end);
+  } else if (type === 0x88be && end - o >= 8) {
     erspan2(ctx, o, end);
   } else if (type === 0x22eb && end - o >= 12) {
     erspan3(ctx, o, end);

@@ -99,6 +99,12 @@ export const samples: FamilySamples = {
       layers: ["gre", "eth#2", "ip#2", "data"],
     },
     {
+      name: "ERSPAN type I",
+      frame: ipv4(47, join(fromHex("0000 88be"), INNER)),
+      layers: ["gre", "eth#2", "ip#2", "data"],
+      except: { erspan: "a layer of no bytes" },
+    },
+    {
       name: "ERSPAN type II",
       frame: ipv4(47, join(fromHex("1000 88be 00000006 1064 0005 00000003"), INNER)),
       layers: ["gre", "erspan", "eth#2", "ip#2", "data"],
