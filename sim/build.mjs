@@ -11,6 +11,7 @@ import {
   readFileSync,
   renameSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { availableParallelism } from "node:os";
@@ -76,7 +77,10 @@ function isStale(object) {
 async function compile({ object, source, flags = [] }) {
   const made = unfinished(object);
   const rule = unfinished(`${object}.d`);
+  const begun = new Date();
   await run([...FLAGS, ...flags, "-MMD", "-MF", rule, "-o", made, "-c", source]);
+  // A source that changed while it was compiled must count as newer.
+  utimesSync(made, begun, begun);
   renameSync(rule, `${object}.d`);
   renameSync(made, object);
 }

@@ -54,7 +54,8 @@ bool parseList(std::string_view text, size_t count, int64_t highest, int64_t* ou
   const auto parts = split(text, ',');
   if (parts.size() != count) return false;
   for (size_t index = 0; index < count; ++index) {
-    if (!parseNumber(parts[index], out[index]) || out[index] < 0 || out[index] > highest) return false;
+    const bool good = parseNumber(parts[index], out[index]);
+    if (!good || out[index] < 0 || out[index] > highest) return false;
   }
   return true;
 }
@@ -113,11 +114,13 @@ int32_t cableGet(const CableState& cable, const Key& key, std::string& out) {
   const uint8_t* codes = cable.codes;
   const uint8_t* metres = cable.metres;
   if (key.name == "cable") {
-    out = cable.testFails ? "invalid"
-                          : format("%d,%d,%d,%d/%d,%d,%d,%d", codes[0], codes[1], codes[2], codes[3],
-                                   metres[0], metres[1], metres[2], metres[3]);
+    out = "invalid";
+    if (cable.testFails) return Success;
+    out = format("%d,%d,%d,%d/%d,%d,%d,%d", codes[0], codes[1], codes[2], codes[3], metres[0],
+                 metres[1], metres[2], metres[3]);
   } else if (key.name == "pair") {
-    out = format("%d,%d,%d,%d", cable.fault, cable.faultMetres, cable.quality, cable.meanSquareError);
+    out = format("%d,%d,%d,%d", cable.fault, cable.faultMetres, cable.quality,
+                 cable.meanSquareError);
   } else {
     return NotExist;
   }

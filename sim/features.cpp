@@ -93,7 +93,8 @@ void keepSettings(Unit& unit) {
       capture | uint32_t(saved.SlicingLength) << 16,
       bits({saved.Autoneg1GPortA, saved.Autoneg1GPortB}) | uint32_t(saved.HWFirmwareId) << 8,
       timing | uint32_t(saved.TimeInitSource & 0xFF) << 8 | uint32_t(saved.PPSCompensation) << 16,
-      uint32_t(saved.PortATimestampMoment & 0xFF) | uint32_t(saved.PortBTimestampMoment & 0xFF) << 8,
+      uint32_t(saved.PortATimestampMoment & 0xFF) |
+          uint32_t(saved.PortBTimestampMoment & 0xFF) << 8,
   };
   constexpr uint32_t settingsLength = 0x7C;
   std::memset(unit.eeprom, 0, settingsLength);

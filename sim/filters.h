@@ -19,7 +19,7 @@ struct FiltersState {
 KELVANE_SUBJECT(filters)
 
 // Whether a frame that arrived (from its destination address to before the FCS) gets past the
-// unit's filters into its captures. Port and length rules of the feature block are not its business.
+// unit's filters into its captures. The feature block's rules on ports and lengths come after it.
 bool passesFilters(const Unit& unit, const uint8_t* frame, uint32_t length, bool fcsGood);
 // The classes of a good frame, as bits of the type mask.
 uint64_t frameClasses(const Unit& unit, const uint8_t* frame, uint32_t length);

@@ -17,11 +17,13 @@ struct System {
   size_t count;
 };
 
-constexpr Satellite gps[] = {{2, false}, {5, true},  {7, true},  {9, true},  {13, true}, {16, true},
-                             {20, false}, {23, true}, {26, false}, {30, true}, {33, false}};
+constexpr Satellite gps[] = {{2, false}, {5, true},   {7, true},  {9, true},
+                             {13, true}, {16, true},  {20, false}, {23, true},
+                             {26, false}, {30, true}, {33, false}};
 constexpr Satellite glonass[] = {{65, true}, {66, false}, {72, true}, {74, true},
                                  {75, false}, {81, true}, {82, false}};
-constexpr Satellite galileo[] = {{1, false}, {4, true}, {11, true}, {19, true}, {24, false}, {31, false}};
+constexpr Satellite galileo[] = {{1, false}, {4, true},  {11, true},
+                                 {19, true}, {24, false}, {31, false}};
 constexpr System systems[] = {
     {"GP", 1, gps, std::size(gps)},
     {"GL", 2, glonass, std::size(glonass)},
@@ -51,7 +53,8 @@ Civil civilOf(uint64_t seconds) {
   const uint64_t days = seconds / 86400 + 719468;
   const uint64_t era = days / 146097;
   const uint64_t dayOfEra = days % 146097;
-  const uint64_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
+  const uint64_t leapless = dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096;
+  const uint64_t yearOfEra = leapless / 365;
   const uint64_t dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
   const uint64_t month = (5 * dayOfYear + 2) / 153;
   Civil civil;
@@ -96,8 +99,8 @@ void putView(Text& text, const System& system, size_t inView, uint64_t seconds, 
     const int number = system.satellites[index].number;
     if (number == missing) continue;
     const int wander = int((seconds + uint64_t(number)) % 5) - 2;
-    groups[count++] = format(",%02d,%02d,%03d,%02d", number, 10 + 37 * number % 75, 83 * number % 360,
-                             30 + 7 * number % 18 + wander);
+    groups[count++] = format(",%02d,%02d,%03d,%02d", number, 10 + 37 * number % 75,
+                             83 * number % 360, 30 + 7 * number % 18 + wander);
   }
   const size_t sentences = std::max<size_t>(1, (count + 3) / 4);
   for (size_t index = 0; index < sentences; ++index) {
@@ -136,7 +139,8 @@ std::string secondOf(Scene scene, uint64_t seconds) {
     const size_t inView = fixed ? system.count : searched ? searchedSatellites : 0;
     putView(text, system, inView, seconds, trouble ? glonass[1].number : 0);
   }
-  text.sentence(format("GPZDA,%s,%02d,%02d,%04d,00,00", clock.c_str(), time.day, time.month, time.year));
+  text.sentence(format("GPZDA,%s,%02d,%02d,%04d,00,00", clock.c_str(), time.day, time.month,
+                       time.year));
   if (fixed) {
     const int sawtooth = int(seconds * 7 % 100) - 50;
     text.sentence(format("PERDCRX,TPS2,1,2,0,0,0,0,0,15,%.1f", sawtooth / 10.0));

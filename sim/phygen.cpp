@@ -56,7 +56,8 @@ void start(Unit& unit, int port, PhyRun run, uint64_t delay) {
   PhygenState& state = unit.phygen;
   PhyRun* runs = state.runs[port];
   if (state.runCount[port] == phyRuns) {
-    state.sentBefore[port] += begunBefore(runs[0], phyPeriod(runs[0], portSpeed(unit, port)), now());
+    const uint64_t period = phyPeriod(runs[0], portSpeed(unit, port));
+    state.sentBefore[port] += begunBefore(runs[0], period, now());
     std::copy(runs + 1, runs + phyRuns, runs);
     --state.runCount[port];
   }

@@ -1,36 +1,11 @@
+#include "ports.h"
+
 #include <algorithm>
 
+#include "links.h"
 #include "state.h"
 
 namespace {
-
-// What an end of a cable can run.
-enum Ability : uint8_t {
-  Full1000 = 0x01,
-  Full100 = 0x02,
-  Half100 = 0x04,
-  Full10 = 0x08,
-  Half10 = 0x10,
-  Cage1G = 0x20,
-  Cage10G = 0x40,
-};
-struct Speed {
-  Ability ability;
-  const char* name;
-  uint64_t bitsPerSecond;
-  PortSpeed code;
-  PortDuplex duplex;
-};
-// Best first.
-constexpr Speed speeds[] = {
-    {Cage10G, "10g", 10'000'000'000, Speed10G, FullDuplex},
-    {Cage1G, "1g", 1'000'000'000, Speed1G, FullDuplex},
-    {Full1000, "1000", 1'000'000'000, Speed1G, FullDuplex},
-    {Full100, "100", 100'000'000, Speed100M, FullDuplex},
-    {Half100, "100h", 100'000'000, Speed100M, HalfDuplex},
-    {Full10, "10", 10'000'000, Speed10M, FullDuplex},
-    {Half10, "10h", 10'000'000, Speed10M, HalfDuplex},
-};
 
 constexpr const char* orderNames[] = {"auto", "down", "blip", "invalid"};
 constexpr char wiringLetters[] = "xsabcd";
@@ -42,160 +17,6 @@ constexpr uint64_t pcsSettles = 500 * millisecond;
 constexpr uint64_t rewired = 2000 * millisecond;
 constexpr uint64_t eeeChanged = 3000 * millisecond;
 constexpr uint64_t receiversReset = 70 * millisecond;
-
-uint8_t abilities(const Unit& unit, int port) {
-  const PortState& state = unit.ports.port[port];
-  if (isSfp(unit)) return state.oneGig ? Cage1G : Cage10G;
-  if (isSinglePair(unit)) return Full10;
-  const KelvaneAPIDevicePortSpeed& speed = state.speed;
-  return (speed._1000_FullDuplex ? Full1000 : 0) | (speed._100_FullDuplex ? Full100 : 0) |
-         (speed._100_HalfDuplex ? Half100 : 0) | (speed._10_FullDuplex ? Full10 : 0) |
-         (speed._10_HalfDuplex ? Half10 : 0);
-}
-
-bool negotiates(const Unit& unit, int port) {
-  return isSfp(unit) || isSinglePair(unit) || unit.ports.port[port].speed.Autonegotiation == Enabled;
-}
-
-// Whether the port alone could carry a link.
-bool isReady(Unit& unit, int port) {
-  const PortState& state = unit.ports.port[port];
-  if (!isRunning(unit) || unit.fpga == 0 || !state.powered || state.order == LinkOrder::Down) {
-    return false;
-  }
-  if (isSinglePair(unit)) return !state.cable.fault && !state.cable.testMode;
-  return !isSfp(unit) || modulePresent(unit, port);
-}
-
-uint64_t readyAt(const Unit& unit, int port) {
-  return std::max(unit.bootedAt, unit.ports.port[port].backAt);
-}
-
-struct Link {
-  const Speed* speed;  // null: down
-  uint64_t since;
-};
-
-const Speed* bestOf(uint8_t common) {
-  for (const Speed& speed : speeds) {
-    if (common & speed.ability) return &speed;
-  }
-  return nullptr;
-}
-
-// The single-pair PHYs must agree on who is the master.
-bool sameForcedRole(const Unit& one, int onePort, const Unit& other, int otherPort) {
-  const KelvaneAPIDevicePortSpeed& a = one.ports.port[onePort].speed;
-  const KelvaneAPIDevicePortSpeed& b = other.ports.port[otherPort].speed;
-  return a.ForceMasterSlave == Enabled && b.ForceMasterSlave == Enabled &&
-         (a.PreferMaster == Enabled) == (b.PreferMaster == Enabled);
-}
-
-// The link at a moment, given that nothing was changed since.
-Link linkAt(Unit& unit, int port, uint64_t moment) {
-  constexpr Link down{nullptr, 0};
-  const PortState& state = unit.ports.port[port];
-  if (state.lead == Lead::None || !isReady(unit, port)) return down;
-  const uint8_t own = abilities(unit, port);
-  uint64_t since = readyAt(unit, port);
-  const Speed* speed;
-
-  if (state.lead == Lead::Out) {
-    if (state.partner) {
-      speed = negotiates(unit, port) ? bestOf(own & state.partner) : nullptr;
-    } else {
-      speed = bestOf(own);
-    }
-  } else {
-    const FarEnd far = farEnd(unit, port);
-    if (!far.unit || !isReady(*far.unit, far.port)) return down;
-    if (far.unit == &unit) {
-      const KelvaneAPIDeviceFeatures features = liveFeatures(unit);
-      if (features.InlineMode == Enabled || features.Loopback == Enabled) return down;
-    }
-    since = std::max(since, readyAt(*far.unit, far.port));
-    const uint8_t other = abilities(*far.unit, far.port);
-    const bool negotiating = negotiates(unit, port);
-    if (negotiating != negotiates(*far.unit, far.port)) return down;
-    if (isSinglePair(unit) != isSinglePair(*far.unit)) return down;
-    if (isSinglePair(unit) && sameForcedRole(unit, port, *far.unit, far.port)) return down;
-    speed = negotiating || own == other ? bestOf(own & other) : nullptr;
-  }
-  return speed && since <= moment ? Link{speed, since} : down;
-}
-
-// ---- History ----
-
-void settle(Unit& unit, int port, uint64_t moment) {
-  PortState& state = unit.ports.port[port];
-  if (moment <= state.checkedAt) return;
-  const uint64_t before = state.checkedAt;
-  state.checkedAt = moment;
-  const Link link = linkAt(unit, port, moment);
-  Span* last = state.spanCount ? &state.spans[state.spanCount - 1] : nullptr;
-  const bool wasUp = last && !last->to;
-  const bool fell = wasUp && (!link.speed || link.since > before);
-  if (fell) {
-    // It went down right after the last look, at which it was still up.
-    last->to = before;
-    ++state.downs;
-  }
-  if (link.speed && (fell || !wasUp)) {
-    if (state.spanCount == linkHistory) {
-      std::copy(state.spans + 1, state.spans + linkHistory, state.spans);
-      --state.spanCount;
-    }
-    const uint64_t since = std::max(link.since, before);
-    state.spans[state.spanCount++] = {since, 0, since, link.speed->bitsPerSecond};
-    ++state.ups;
-  }
-  // The history is short: what came through goes into the counters in time.
-  if (fell) countArrivals(unit, port, before);
-}
-
-
-// ---- Cables ----
-
-PortState& stateOf(const FarEnd& end) { return end.unit->ports.port[end.port]; }
-
-void pullCable(Unit& unit, int port) {
-  const FarEnd far = farEnd(unit, port);
-  if (far.unit) stateOf(far).lead = Lead::None;
-  unit.ports.port[port].lead = Lead::None;
-}
-
-void plugCable(Unit& unit, int port, Unit& far, int farPort) {
-  PortState& state = unit.ports.port[port];
-  state.lead = Lead::Port;
-  std::memcpy(state.farUnit, far.name, sizeof state.farUnit);
-  state.farPort = uint8_t(farPort);
-}
-
-int32_t setWire(Unit& unit, int port, std::string_view value) {
-  if (value == "none" || value == "out") {
-    pullCable(unit, port);
-    if (value == "out") unit.ports.port[port].lead = Lead::Out;
-    return Success;
-  }
-  const size_t dot = value.rfind('.');
-  const std::string_view side = dot == value.npos ? "" : value.substr(dot + 1);
-  Unit* far = side == "a" || side == "b" ? unitNamed(value.substr(0, dot)) : nullptr;
-  if (!far) return refuse("a wire leads to none, out or <unit>.<port>, not " + std::string(value));
-  const int farPort = side == "b";
-  if (far == &unit && farPort == port) return refuse("a port has no cable to itself");
-  pullCable(unit, port);
-  pullCable(*far, farPort);
-  plugCable(unit, port, *far, farPort);
-  plugCable(*far, farPort, unit, port);
-  return Success;
-}
-
-std::string wireText(Unit& unit, int port) {
-  const PortState& state = unit.ports.port[port];
-  if (state.lead == Lead::None) return "none";
-  if (state.lead == Lead::Out) return "out";
-  return std::string(state.farUnit) + (state.farPort ? ".b" : ".a");
-}
 
 // ---- Key values ----
 
@@ -340,58 +161,9 @@ void fillCages(Unit& unit, KelvaneApiLinkStatus& status) {
 
 }  // namespace
 
-// ---- What the others ask ----
-
-FarEnd farEnd(Unit& unit, int port) {
-  const PortState& state = unit.ports.port[port];
-  Unit* far = state.lead == Lead::Port ? unitNamed(state.farUnit) : nullptr;
-  if (!far) return {nullptr, 0};
-  // The other port may have been given another cable, or be gone and made anew.
-  const PortState& other = far->ports.port[state.farPort];
-  const bool same = other.lead == Lead::Port && other.farPort == port &&
-                    std::strcmp(other.farUnit, unit.name) == 0;
-  return same ? FarEnd{far, state.farPort} : FarEnd{nullptr, 0};
-}
-
-bool linkUp(Unit& unit, int port) { return linkAt(unit, port, now()).speed != nullptr; }
-
-uint64_t linkSpeed(Unit& unit, int port) {
-  const Link link = linkAt(unit, port, now());
-  return link.speed ? link.speed->bitsPerSecond : 0;
-}
-
 bool transceiverBusy(const Unit& unit, int port) {
   const uint64_t changed = unit.ports.port[port].pcsChangedAt;
   return changed && now() < changed + pcsSettles;
-}
-
-void settleLink(Unit& unit, int port) { settle(unit, port, now()); }
-
-void settleLinks() {
-  for (uint32_t index = 0; index < unitCount(); ++index) {
-    for (int port = 0; port < 2; ++port) countArrivals(unitAt(index), port, now());
-  }
-}
-
-void dropLink(Unit& unit, int port, uint64_t ns) {
-  settleLinks();
-  PortState& state = unit.ports.port[port];
-  state.backAt = std::max(state.backAt, now() + ns);
-  settleLinks();
-}
-
-uint32_t linkSpans(Unit& unit, int port, uint64_t from, uint64_t to, Span (&out)[linkHistory]) {
-  settle(unit, port, now());
-  const PortState& state = unit.ports.port[port];
-  uint32_t count = 0;
-  for (uint32_t index = 0; index < state.spanCount; ++index) {
-    const Span& span = state.spans[index];
-    Span part = span;
-    part.from = std::max(span.from, from);
-    part.to = span.to ? std::min(span.to, to) : to;
-    if (part.from < part.to) out[count++] = part;
-  }
-  return count;
 }
 
 void portsRewired(Unit& unit) {
@@ -461,7 +233,9 @@ int32_t portsSet(Unit& unit, const Key& key, std::string_view value) {
   } else if (key.name == "wiring") {
     code = setWiring(state, value);
   } else if (key.name == "pcs") {
-    if (!parseNumber(value, number) || number < 0 || number > 0xFFFF) return refuse("pcs is a count");
+    if (!parseNumber(value, number) || number < 0 || number > 0xFFFF) {
+      return refuse("pcs is a count");
+    }
     state.pcsErrors = uint16_t(number);
   } else if (key.name == "unlock") {
     if (!parseNumber(value, number) || number < 0) return refuse("unlock is a time in ms");

@@ -289,7 +289,7 @@ int32_t sfpSet(Unit& unit, const Key& key, std::string_view value) {
   if (key.port < 0) return NotExist;
   ModuleState& module = unit.sfp.module[key.port];
   if (key.name == "module") {
-    settleLinks();
+    dropLink(unit, key.port, 0);
     const bool known = fillModule(unit, key.port, value);
     settleLinks();
     return known ? Success : refuse("no such module: " + std::string(value));
@@ -354,8 +354,9 @@ bool inPage(uint32_t port, uint32_t page, uint32_t offset, uint32_t length) {
 
 int32_t KelvaneAPISfpEepromRead(uintptr_t handle, uint32_t port, uint32_t page, uint32_t offset,
                                 uint8_t* data, uint32_t length) {
-  return withUnitQuietly({handle, Call::SfpEepromRead, uint8_t(port), uint8_t(page), uint16_t(offset), uint16_t(length)},
-                         [&](Unit& unit) -> int32_t {
+  const Entry entry = {handle, Call::SfpEepromRead, uint8_t(port), uint8_t(page),
+                       uint16_t(offset), uint16_t(length)};
+  return withUnitQuietly(entry, [&](Unit& unit) -> int32_t {
     if (!data || !inPage(port, page, offset, length)) return Failed;
     uint8_t shown[pageLength];
     std::memcpy(shown, unit.sfp.module[port].pages[page], pageLength);
@@ -371,8 +372,9 @@ int32_t KelvaneAPISfpEepromRead(uintptr_t handle, uint32_t port, uint32_t page, 
 
 int32_t KelvaneAPISfpEepromWrite(uintptr_t handle, uint32_t port, uint32_t page, uint32_t offset,
                                  const uint8_t* data, uint32_t length) {
-  return withUnit({handle, Call::SfpEepromWrite, uint8_t(port), uint8_t(page), uint16_t(offset), uint16_t(length)},
-                  [&](Unit& unit) -> int32_t {
+  const Entry entry = {handle, Call::SfpEepromWrite, uint8_t(port), uint8_t(page),
+                       uint16_t(offset), uint16_t(length)};
+  return withUnit(entry, [&](Unit& unit) -> int32_t {
     if (!data || !inPage(port, page, offset, length)) return Failed;
     ModuleState& module = unit.sfp.module[port];
     if (!modulePresent(unit, int(port)) || (module.hasPassword && !module.unlocked)) return Failed;
@@ -385,7 +387,8 @@ int32_t KelvaneAPISfpEepromProbe(uintptr_t handle, uint32_t port, int32_t* writa
   return withUnitQuietly({handle, Call::SfpEepromProbe, port}, [&](Unit& unit) -> int32_t {
     if (!writable || port > 1) return Failed;
     const ModuleState& module = unit.sfp.module[port];
-    *writable = !modulePresent(unit, int(port)) ? 0 : module.hasPassword && !module.unlocked ? 2 : 1;
+    const bool locked = module.hasPassword && !module.unlocked;
+    *writable = !modulePresent(unit, int(port)) ? 0 : locked ? 2 : 1;
     return Success;
   });
 }

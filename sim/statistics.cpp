@@ -7,8 +7,7 @@ namespace {
 constexpr uint16_t regStamp = 0x3248;
 constexpr uint32_t viewLength = sizeof(KelvaneApiStatisticsV1View);
 
-// The last moment at which the unit brought its shown counters up to date: once a second, in a phase
-// of its own.
+// When the unit last brought its shown counters up to date: once a second, in a phase of its own.
 uint64_t lastRefresh(const Unit& unit, uint64_t moment) {
   const uint64_t phase = (unit.mac[5] * 37u % 1000) * millisecond;
   return (moment - phase) / second * second + phase;

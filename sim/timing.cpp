@@ -8,7 +8,7 @@
 
 namespace {
 
-// True UTC is this far ahead of the host's clock. The external PPS comes a little after the GPS PPS.
+// True UTC is this far ahead of the host's clock; the external PPS comes a little late.
 constexpr int64_t utcAhead = 85'000;
 constexpr int64_t externalLate = 100;
 constexpr double oscillatorPpm = 0.35;
@@ -220,7 +220,9 @@ int32_t timingSet(Unit& unit, const Key& key, std::string_view value) {
     if (!isNumber) return refuse("clockstep is a time in ms");
     anchorCounter(timing, double(number));
   } else if (key.name == "board") {
-    if (!isNumber || number < BoardAvailable || number > BoardLocked) return refuse("board is 0, 1 or 2");
+    if (!isNumber || number < BoardAvailable || number > BoardLocked) {
+      return refuse("board is 0, 1 or 2");
+    }
     timing.board = int32_t(number);
   } else if (key.name == "gnss") {
     const auto name = std::find(std::begin(sceneNames), std::end(sceneNames), value);
@@ -268,8 +270,9 @@ int32_t timingGet(Unit& unit, const Key& key, std::string& out) {
 void timingRefresh(Unit& unit, uint16_t address, uint32_t length) {
   if (touches(address, length, regStatus, 1)) {
     constexpr uint8_t oscillatorLocked = 0x04;
-    reg8(unit, regStatus) = uint8_t((hasGpsPps(unit) ? 0x11 : 0) | (hasExternalPps(unit) ? 0x22 : 0) |
-                                    oscillatorLocked | (takesOver(unit) ? 0x08 : 0));
+    const int references = (hasGpsPps(unit) ? 0x11 : 0) | (hasExternalPps(unit) ? 0x22 : 0);
+    reg8(unit, regStatus) =
+        uint8_t(references | oscillatorLocked | (takesOver(unit) ? 0x08 : 0));
   }
   if (touches(address, length, regLatch, latchLength) && has(unit, Feature::Latches)) {
     refreshLatch(unit);

@@ -70,8 +70,10 @@ Tally steadyUntil(int port, uint64_t speed, uint64_t time) {
 
 // Lengths of the list's frames, without FCS.
 constexpr uint16_t labLengths[] = {
-    60,  74,  66,  66,   590, 1514, 60, 98,  98,  86,  126, 342, 342, 118,  1254, 60,  90,  110, 82,  62,
-    210, 154, 66,  1514, 78,  60,   94, 134, 178, 230, 60,  302, 418, 1050, 66,   70,  114, 146, 90,  1514,
+    60,  74,  66,  66,   590, 1514, 60, 98,  98,  86,
+    126, 342, 342, 118,  1254, 60,  90, 110, 82,  62,
+    210, 154, 66,  1514, 78,  60,   94, 134, 178, 230,
+    60,  302, 418, 1050, 66,  70,   114, 146, 90, 1514,
 };
 constexpr uint64_t labRates[2] = {2000, 800};
 constexpr uint64_t slowShare = 20;
@@ -176,9 +178,13 @@ Tally tally(Unit& unit, int port, uint64_t from, uint64_t to) {
   Tally sum = {};
   for (uint32_t index = 0; index < count; ++index) {
     sum += profileIn(unit, port, spans[index]);
-    if (far.unit) sum += phyFrames(*far.unit, far.port, spans[index]);
+    if (far.unit) {
+      sum += phyFrames(*far.unit, far.port, spans[index]);
+      sum += generatorFrames(*far.unit, far.port, spans[index]);
+    }
     for (const BadFrames& bad : unit.wire.port[port].bad) {
-      if (bad.at >= spans[index].from && bad.at < spans[index].to) sum += frame(64, false) * bad.count;
+      const bool inside = bad.at >= spans[index].from && bad.at < spans[index].to;
+      if (inside) sum += frame(64, false) * bad.count;
     }
   }
   return sum;
