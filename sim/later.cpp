@@ -23,19 +23,6 @@ LATER(MemoryCaptureGet, Failed, (uintptr_t handle, uint8_t*, int32_t*))
 LATER(MemoryCaptureGetHeader, Failed, (uintptr_t handle, uint8_t*, int32_t*))
 LATER(MirrorStart, Failed, (uintptr_t handle))
 LATER(MirrorStop, Failed, (uintptr_t handle))
-LATER(PktGen10GLoadEx2, Unsupported,
-      (uintptr_t handle, uint32_t, const KelvaneApiPktGen10GFrameEx2*, uint32_t))
-LATER(PktGen10GUpdateEx2, Unsupported,
-      (uintptr_t handle, uint32_t, const KelvaneApiPktGen10GFrameEx2*, uint32_t))
-LATER(PktGen10GRoute, Unsupported, (uintptr_t handle, uint32_t))
-LATER(PktGen10GRouteGet, Unsupported, (uintptr_t handle, uint32_t*))
-LATER(PktGen10GPpsSet, Unsupported, (uintptr_t handle, int32_t, int32_t))
-LATER(PktGen10GPpsGet, Unsupported,
-      (uintptr_t handle, int32_t*, int32_t*, int32_t*, uint32_t*, uint32_t*))
-LATER(PktGen10GStart, Unsupported, (uintptr_t handle, uint32_t, uint32_t, uint32_t))
-LATER(PktGen10GStop, Unsupported, (uintptr_t handle, uint32_t))
-LATER(PktGenSetProfile, Unsupported, (uintptr_t handle, const KelvaneApiPktGenProfile*))
-LATER(PktGenGetProfile, Unsupported, (uintptr_t handle, KelvaneApiPktGenProfile*))
 LATER(MicroburstEnable, Unsupported, (uintptr_t handle, uint32_t, int32_t))
 LATER(MicroburstSetRate, Unsupported, (uintptr_t handle, uint32_t, int32_t))
 LATER(MicroburstGetRate, Unsupported, (uintptr_t handle, uint32_t, int32_t*, int32_t*))
@@ -52,21 +39,6 @@ LATER(SetTunnelEndpoint, Unsupported,
 LATER(GetTunnelEndpoint, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiTunnelEndpoint*))
 LATER(SetTunnelCut, Unsupported, (uintptr_t handle, uint32_t, const KelvaneApiTunnelCut*))
 LATER(GetTunnelCut, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiTunnelCut*))
-
-__attribute__((weak)) int32_t KelvaneAPIPktGen10GLayout(const uint8_t*, uint32_t, uint32_t, uint32_t*,
-                                                        uint32_t*, uint32_t*, uint32_t*) {
-  return Unsupported;
-}
-
-__attribute__((weak)) int32_t KelvaneAPIPktGen10GStatus(uintptr_t handle, uint32_t port,
-                                                        int32_t* running, uint32_t* sent) {
-  return withUnit({handle, Call::PktGen10GStatus, port}, [&](Unit&) -> int32_t {
-    if (!running || !sent || port > 1) return Failed;
-    *running = 0;
-    *sent = 0;
-    return Success;
-  });
-}
 
 __attribute__((weak)) int32_t KelvaneAPIStreamBlocksGet(uintptr_t handle, uint8_t* buffer,
                                                         int32_t* length) {
@@ -99,7 +71,6 @@ __attribute__((weak)) int32_t KelvaneAPIDiskDumpGetStatus(uintptr_t handle,
 
 __attribute__((weak)) void diskHalt(Unit&) {}
 __attribute__((weak)) void diskStartFailed(Unit&, int32_t) {}
-__attribute__((weak)) void generatorHalt(Unit&) {}
 
 __attribute__((weak)) int32_t KelvaneSimPlay(const char*, uint32_t, const char*, double, int32_t) {
   return refuse("frames cannot be played yet");

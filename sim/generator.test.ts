@@ -1,0 +1,169 @@
+import { beforeAll, beforeEach, describe, expect, test } from "vitest";
+import * as capture from "../src/main/capture.ts";
+import { simPlug, simReset, simSet } from "./library.ts";
+import { handleOf, sleep, until } from "./testing.ts";
+
+beforeAll(async () => {
+  simReset();
+  for (const port of ["a", "b"]) simSet("tap", `traffic.${port}`, "none");
+  simPlug();
+  await until(() => capture.deviceIds().length === 5);
+  await until(
+    () => capture.linkStatus(handleOf("tap"))?.sfp?.every((port) => port.linkUp) ?? false,
+  );
+});
+
+const row = (length: number, more = {}) => ({
+  data: Buffer.alloc(length, 0xaa),
+  gapWords: 0,
+  gapMaxWords: 0,
+  port: 0,
+  rawPreamble: 0,
+  badFcs: false,
+  srcMode: 0,
+  dstMode: 0,
+  srcOffset: 0,
+  dstOffset: 0,
+  ck1Offset: 0,
+  ck2Offset: 0,
+  sportMode: 0,
+  dportMode: 0,
+  sportOffset: 0,
+  dportOffset: 0,
+  ...more,
+});
+
+const OFF = {
+  mode: 0,
+  stepEighths: 8,
+  jitterWords: 0,
+  minWords: 0,
+  maxWords: 0,
+  rateDomain: 0,
+  frameBytes: 0,
+  oscillate: 0,
+  oscLoWords: 0,
+  oscHiWords: 0,
+  jitterRunLo: 1,
+  jitterRunHi: 1,
+};
+
+let gen: number;
+beforeEach(() => {
+  gen = handleOf("gen");
+  capture.pktgenStop(gen);
+  capture.pktgenRoute(gen, 1);
+  capture.pktgenProfileSet(gen, OFF);
+  capture.fpgaWrite(gen, 0x0120, Uint8Array.of(0x04));
+});
+
+/** The far ports' valid frames, invalid frames and bytes, each port's own. */
+function arrived(): number[] {
+  const state = capture.statistics(handleOf("tap"));
+  return (state?.counters ?? []).slice(2, 15);
+}
+
+describe("the table", () => {
+  test.each([
+    ["no bytes", row(0)],
+    ["too long", row(16384)],
+    ["an odd offset", row(60, { srcMode: 1, srcOffset: 27 })],
+    ["a field past the end", row(60, { dportMode: 1, dportOffset: 60 })],
+  ])("refuses a row with %s", (_, frame) => {
+    expect(capture.pktgenLoad(gen, [frame], true)).toBe(false);
+  });
+
+  test("holds 255 rows and 16 KiB", () => {
+    const rows = (count: number, length: number) =>
+      Array.from({ length: count }, () => row(length));
+    expect(capture.pktgenLoad(gen, rows(255, 60), true)).toBe(true);
+    expect(capture.pktgenLoad(gen, rows(256, 60), true)).toBe(false);
+    expect(capture.pktgenLoad(gen, rows(2, 8192), true)).toBe(true);
+    expect(capture.pktgenLoad(gen, rows(2, 8193), true)).toBe(false);
+  });
+});
+
+test("an exact number of frames leaves, and the far port counts them", async () => {
+  const before = arrived();
+  capture.pktgenLoad(gen, [row(60), row(1514), row(100, { badFcs: true })], true);
+  expect(capture.pktgenStart(gen, 1, 3000)).toBe(true);
+  await until(() => capture.pktgenStatus(gen)?.running === false);
+  expect(capture.pktgenStatus(gen)).toEqual({ running: false, sent: 3000 });
+  await sleep(1200);
+  const grown = arrived().map((count, i) => count - (before[i] ?? 0));
+  expect(grown.filter((count) => count !== 0)).toEqual(expect.arrayContaining([2000, 1000]));
+});
+
+test("frames leave at the pace of the engine and of its profile", async () => {
+  const rate = async () => {
+    capture.pktgenStart(gen, 1, 0);
+    const at = performance.now();
+    const first = capture.pktgenStatus(gen)?.sent ?? 0;
+    await sleep(200);
+    const sent = (capture.pktgenStatus(gen)?.sent ?? 0) - first;
+    return sent / ((performance.now() - at) / 1000);
+  };
+  capture.pktgenLoad(gen, [row(60)], true);
+  expect((await rate()) / 14_204_545).toBeCloseTo(1, 1);
+  // A quarter of the link, held exactly by swinging between whole words.
+  const share = { ...OFF, mode: 4, minWords: 8, maxWords: 8, rateDomain: 1, frameBytes: 72 };
+  expect(capture.pktgenProfileSet(gen, { ...share, oscillate: 1 })).toBe(true);
+  expect((await rate()) / (1.25e9 / 336)).toBeCloseTo(1, 1);
+  // The pause lets nothing out, and came with a late build.
+  expect(capture.pktgenProfileSet(gen, { ...share, minWords: 64, maxWords: 64 })).toBe(true);
+  expect(await rate()).toBe(0);
+  simSet("gen", "fpga", 495);
+  expect(capture.pktgenProfileSet(gen, { ...share, minWords: 64, maxWords: 64 })).toBe(false);
+  simSet("gen", "fpga", 496);
+});
+
+test("nothing leaves before the function bit is up, nor when it is down again", async () => {
+  capture.pktgenLoad(gen, [row(60)], true);
+  capture.fpgaWrite(gen, 0x0120, Uint8Array.of(0));
+  expect(capture.pktgenStart(gen, 1, 0)).toBe(true);
+  await sleep(20);
+  expect(capture.pktgenStatus(gen)).toEqual({ running: true, sent: 0 });
+  capture.fpgaWrite(gen, 0x0120, Uint8Array.of(0x04));
+  await sleep(20);
+  expect(capture.pktgenStatus(gen)?.sent).toBeGreaterThan(0);
+  capture.fpgaWrite(gen, 0x0120, Uint8Array.of(0));
+  expect(capture.pktgenStatus(gen)?.running).toBe(false);
+});
+
+test("a stalled engine hangs on the first long frame", async () => {
+  simSet("gen", "gen.stall", 1000);
+  capture.pktgenLoad(gen, [row(60), row(60), row(1200)], true);
+  capture.pktgenStart(gen, 1, 300);
+  await sleep(20);
+  expect(capture.pktgenStatus(gen)).toEqual({ running: true, sent: 2 });
+  simSet("gen", "gen.stall", 0);
+});
+
+test("runs begin with the second of a PPS", async () => {
+  expect(capture.pktgenPpsSet(gen, true, 0)).toBe(true);
+  expect(capture.pktgenPps(gen)).toMatchObject({ enabled: true, aligned: false });
+  capture.pktgenLoad(gen, [row(60), row(60)], true);
+  capture.pktgenStart(gen, 1, 0);
+  await until(() => (capture.pktgenPps(gen)?.taken ?? 0) === 2, 6000);
+  expect(capture.pktgenPps(gen)).toMatchObject({ aligned: true, missed: 0 });
+  expect(capture.pktgenStatus(gen)?.sent).toBe(4);
+  capture.pktgenPpsSet(gen, false, 0);
+});
+
+test("the capture image has no generator", () => {
+  const tap = handleOf("tap");
+  expect(capture.pktgenLoad(tap, [row(60)], true)).toBe(false);
+  expect(capture.pktgenStatus(tap)).toEqual({ running: true, sent: 0 });
+});
+
+test.each([
+  ["IPv4 and UDP", "0800 45 0000300000000040 11", 14, [26, 30, 24, 40]],
+  ["IPv4 and TCP under a VLAN tag", "8100000a 0800 45 0000300000000040 06", 18, [30, 34, 28, 54]],
+  ["IPv6 and UDP", "86dd 60 0000000010 11", 14, [34, 50, 0, 60]],
+  ["ARP", "0806 0001", 14, null],
+])("finds the addresses and checksums of %s", (_, header, __, offsets) => {
+  const frame = Buffer.alloc(100);
+  Buffer.from(header.replaceAll(" ", ""), "hex").copy(frame, 12);
+  const layout = capture.pktgenLayout(frame);
+  expect(layout && Object.values(layout)).toEqual(offsets);
+});
