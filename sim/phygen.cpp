@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "noise.h"
 #include "state.h"
 
 namespace {
@@ -11,6 +12,7 @@ constexpr uint64_t copperCount = 30'000'000;
 constexpr uint32_t frameSpacing = 20;
 constexpr uint32_t lowRateSpacing = 1032;
 constexpr uint32_t headerAndFcs = 18;
+constexpr uint32_t longestFrame = 10000;
 constexpr uint64_t megabit = 1'000'000;
 
 // Frames of the run that have begun before a moment.
@@ -19,6 +21,19 @@ uint64_t begunBefore(const PhyRun& run, uint64_t period, uint64_t moment) {
   if (run.silent || end <= run.from) return 0;
   const uint64_t frames = (end - run.from + period - 1) / period;
   return run.count ? std::min(run.count, frames) : frames;
+}
+
+void buildFrame(const PhyRun& run, uint8_t (&out)[longestFrame]) {
+  std::memset(out, 0xFF, 12);
+  out[5] = 0xF0 | run.destination;
+  out[11] = 0xF0 | run.source;
+  // An EtherType that is free for tests keeps everybody from reading the payload as something else.
+  out[12] = 0x88;
+  out[13] = 0xB5;
+  for (uint32_t at = 14; at < run.length; ++at) {
+    const uint8_t half = uint8_t(at % 2 ? run.pattern : run.pattern >> 8);
+    out[at] = run.randomPayload ? uint8_t(int(noiseOf(at) * 128)) : half;
+  }
 }
 
 uint64_t portSpeed(Unit& unit, int port) {
@@ -84,6 +99,23 @@ Tally phyFrames(const Unit& unit, int port, const Span& span) {
     if (run.length > 1518) sum.over1518 += frames;
   }
   return sum;
+}
+
+void visitPhyFrames(const Unit& unit, int port, const Span& span,
+                    const std::function<void(const SentFrame&)>& visit) {
+  constexpr uint32_t fcs = 4;
+  for (uint32_t index = 0; index < unit.phygen.runCount[port]; ++index) {
+    const PhyRun& run = unit.phygen.runs[port][index];
+    const uint64_t period = phyPeriod(run, span.speed);
+    const uint64_t end = begunBefore(run, period, span.to);
+    uint64_t frame = begunBefore(run, period, span.from);
+    if (frame == end) continue;
+    uint8_t bytes[longestFrame];
+    buildFrame(run, bytes);
+    for (; frame < end; ++frame) {
+      visit({run.from + frame * period, bytes, run.length - fcs, run.badFcs});
+    }
+  }
 }
 
 void phygenBoot(Unit& unit) { unit.phygen = {}; }

@@ -1,6 +1,9 @@
 // The packet generators of the copper and single-pair PHYs.
 #pragma once
 
+#include <functional>
+
+#include "generator.h"
 #include "ports.h"
 #include "subject.h"
 #include "wire.h"
@@ -30,5 +33,7 @@ KELVANE_SUBJECT(phygen)
 
 // Time from one frame of a run to the next at a link's speed.
 uint64_t phyPeriod(const PhyRun& run, uint64_t bitsPerSecond);
-// The frames that a port's generator sends within a stretch of its link.
+// The frames that leave a port within a stretch of its link: their sums, and one by one.
 Tally phyFrames(const Unit& unit, int port, const Span& span);
+void visitPhyFrames(const Unit& unit, int port, const Span& span,
+                    const std::function<void(const SentFrame&)>& visit);

@@ -16,8 +16,31 @@ double disturbance(const Unit& unit, int monitor) {
   return noiseOf(now() / (100 * millisecond) * 1024 + unit.mac[5] * 4u + uint64_t(monitor));
 }
 
-double measure(const Unit& unit, int monitor) {
+// Whether the generator has put at least `mbps` on the wires within the last seconds.
+bool wasLoaded(Unit& unit, double mbps) {
+  constexpr uint64_t window = 250 * millisecond;
+  constexpr uint64_t windows = 13;
+  const uint64_t moment = now();
+  // Always the same windows, so that what one of them held is not split by a later look.
+  for (uint64_t back = 0; back < windows; ++back) {
+    const uint64_t from = (moment / window - back) * window;
+    const uint64_t to = std::min(from + window, moment);
+    uint64_t bytes = 0;
+    for (int port = 0; port < 2; ++port) {
+      Span spans[linkHistory];
+      const uint32_t count = linkSpans(unit, port, from, to, spans);
+      for (uint32_t index = 0; index < count; ++index) {
+        bytes += generatorFrames(unit, port, spans[index]).bytes;
+      }
+    }
+    if (double(bytes) * 8 / 1e6 >= mbps * double(window) / double(second)) return true;
+  }
+  return false;
+}
+
+double measure(Unit& unit, int monitor) {
   const PowerState& power = unit.power;
+  if (monitor == 0 && power.sagMbps > 0 && wasLoaded(unit, power.sagMbps)) return power.sagVolts;
   const bool fixed = monitor == temperature ? power.temperatureSet : power.railsSet;
   if (fixed) return power.fixedValues[monitor];
   return usual[monitor] + noise[monitor] * disturbance(unit, monitor);
@@ -73,6 +96,14 @@ int32_t powerSet(Unit& unit, const Key& key, std::string_view value) {
     power.railsSet = true;
     return Success;
   }
+  if (key.name == "sag") {
+    const auto parts = split(value, '@');
+    power.sagMbps = 0;
+    if (value == "none") return Success;
+    const bool good = parts.size() == 2 && parseReal(parts[0], power.sagVolts) &&
+                      parseReal(parts[1], power.sagMbps);
+    return good ? Success : refuse("sag is none or <volts>@<Mb/s>");
+  }
   if (key.name == "temp") {
     power.temperatureSet = value != "live";
     if (!power.temperatureSet || parseReal(value, power.fixedValues[temperature])) return Success;
@@ -87,6 +118,8 @@ int32_t powerGet(Unit& unit, const Key& key, std::string& out) {
   const double* values = power.fixedValues;
   if (key.name == "rails") {
     out = power.railsSet ? format("%.3f,%.3f,%.3f", values[0], values[1], values[2]) : "live";
+  } else if (key.name == "sag") {
+    out = power.sagMbps > 0 ? format("%g@%g", power.sagVolts, power.sagMbps) : "none";
   } else if (key.name == "temp") {
     out = power.temperatureSet ? format("%.1f", values[temperature]) : "live";
   } else {

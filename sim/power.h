@@ -8,6 +8,8 @@ constexpr int monitorCount = 4;  // VCCINT, VCCAUX, VCCBRAM, the die's temperatu
 struct PowerState {
   bool railsSet, temperatureSet;  // fixed by a key; live values with noise otherwise
   double fixedValues[monitorCount];
+  double sagVolts;                // VCCINT under the generator's load
+  double sagMbps;                 // 0: it never sags
   bool extremesKnown;
   double lowest[monitorCount], highest[monitorCount];
   KelvaneApiPoeCalibrationData poe;
