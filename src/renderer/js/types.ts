@@ -72,7 +72,13 @@ export type PageFactory = (context: PageContext) => Page;
 
 /** The Capture page, which the header's button drives too. */
 export interface CapturePage extends Page {
-  toggleCapture(): void;
+  /** Ends when the unit has answered. Does nothing while a start or stop is under way. */
+  toggleCapture(): Promise<void>;
+  /**
+   * A start or stop is under way: asked for, and not yet seen in a reading. The header's button is
+   * disabled for as long as the page's own.
+   */
+  switching(): boolean;
 }
 
 /** The Packet Generator page of the SFP units, whose engine the header and Batch control drive. */

@@ -45,6 +45,7 @@ export {
 } from "./ui/saved.ts";
 export { type TableHeader, type TableRow, table } from "./ui/table.ts";
 export { type ChartTheme, themeColors } from "./ui/theme.ts";
+export { setTip } from "./ui/tooltip.ts";
 export {
   type TreeColumn,
   type TreeLine,
@@ -61,4 +62,5 @@ export {
   RJ45_BPS,
   RJ45_SPEED,
   shortModel,
+  unitName,
 } from "./ui/units.ts";

@@ -35,6 +35,12 @@ export function showTooltip(over: Element, text: string): void {
   tooltip.style.top = `${fits ? below : box.top - MARGIN - height}px`;
 }
 
+/** Gives an element another tooltip, or none, in words that are ready to be shown. */
+export function setTip(element: HTMLElement, text: string): void {
+  const told = element.getAttribute("title") ?? element.getAttribute("data-tip") ?? "";
+  if (told !== text) element.title = text;
+}
+
 /** Moves a title out of the platform's reach; a screen reader still finds it. */
 function takeTitle(element: Element): void {
   const title = element.getAttribute("title");

@@ -49,3 +49,8 @@ const BADGES = ["Finch", "Heron+", "Heron", "Wren+", "Linnet"];
 export function shortModel(unit: Partial<Pick<DeviceInfo, "name">> | null | undefined): string {
   return BADGES.find((word) => unit?.name?.includes(word)) ?? "Wren";
 }
+
+type Named = Partial<Pick<DeviceInfo, "name" | "mac"> & { alias: string | null }>;
+
+/** What a unit is called on screen: the user's own name for it first. */
+export const unitName = (unit: Named): string => unit.alias || unit.mac || shortModel(unit);

@@ -1,0 +1,35 @@
+/** Starts the window. */
+
+import "./locale.ts";
+import { onLangChange } from "./i18n.ts";
+import { takeDevices, takeReading } from "./shell/feed.ts";
+import { importFromWireshark } from "./shell/imports.ts";
+import { renderRecovery } from "./shell/recovery.ts";
+import { exportReport } from "./shell/reports.ts";
+import { renderScreen } from "./shell/screen.ts";
+import { drawnBy, redraw } from "./shell/state.ts";
+import { renderTabs } from "./shell/tabs.ts";
+import { startTheme } from "./shell/theme.ts";
+import { mark } from "./shell/timing.ts";
+import { relanguage } from "./shell/views.ts";
+import { installWheelRule } from "./ui.ts";
+
+/** A window started for frames from Wireshark has them waiting from its first moment. */
+const IMPORT_AFTER_MS = 1500;
+
+mark("modules loaded");
+startTheme();
+
+// for a bench or a script that drives the window: a report without the file dialog
+Object.assign(window, { kvReport: exportReport });
+
+kelvane.onDevices(takeDevices);
+kelvane.onSample(takeReading);
+kelvane.onPktgenImport(() => void importFromWireshark());
+setTimeout(importFromWireshark, IMPORT_AFTER_MS);
+
+installWheelRule();
+drawnBy(renderTabs, renderRecovery, renderScreen);
+redraw();
+mark("home rendered");
+onLangChange(relanguage);

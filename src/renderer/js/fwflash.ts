@@ -1,0 +1,166 @@
+/** The one way the window writes firmware into a unit and follows it back. */
+
+import { t } from "./i18n.ts";
+
+export type FlashKind = "fx3" | "fpga";
+
+/** Words of progress, the end of the write (none), and how it all ended. */
+export type FlashClass = "subtitle" | "ok" | "warn" | "bad";
+
+export interface FlashOptions {
+  readonly deviceId: number;
+  readonly path: string;
+  /** The software's boot flash, or the bitstream's. */
+  readonly kind?: FlashKind;
+  /** Whether to start the unit on what was written. */
+  readonly restart?: boolean;
+  onProgress?(percent: number): void;
+  onStatus?(text: string, cls?: FlashClass): void;
+  /** Whether the unit is listed now. */
+  present?(): boolean;
+  /** A sign that only the new firmware can give. */
+  arrived?(): boolean;
+  readonly backMs?: number;
+  /** Whether a unit waits in its boot loader now. */
+  inLoader?(): boolean;
+  /** A unit may come back under another id. */
+  idNow?(): number | null;
+}
+
+export interface FlashResult {
+  /** The image was written. */
+  readonly ok: boolean;
+  readonly ret: number;
+  /** The unit was seen back after the restart. */
+  readonly rebooted: boolean;
+}
+
+export const FW_ERR: ReadonlyMap<number, string> = new Map([
+  [-1, "the device refused it"],
+  [-4, "the device went away"],
+  [-5, "this model does not support the update"],
+  [-14, "the file could not be opened"],
+  [-15, "that file is not an update container for this model"],
+  [-16, "the update never started"],
+  [-17, "out of memory"],
+]);
+
+const LOOK_MS = 500;
+const SILENCE_MS = 60_000;
+const BACK_MS = 25_000;
+const SETTLE_MS = 4000;
+
+const REFUSED = -1;
+const GONE = -4;
+const STILL_WRITING = -13;
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** The bridge's answer, or null in place of a failure. */
+const asked = <Answer>(call: Promise<Answer>) => call.catch(() => null);
+
+/** Never fails: whatever goes wrong is in the result and in the words. */
+export async function flashFirmware(options: FlashOptions): Promise<FlashResult> {
+  const { deviceId, path, kind = "fx3", restart = true, present } = options;
+  const say = (text: string, cls?: FlashClass) => options.onStatus?.(t(text), cls);
+  const progress = (percent: number) =>
+    options.onProgress?.(Math.min(100, Math.max(0, percent || 0)));
+
+  const ident = restart ? await unstoredType(deviceId) : null;
+  progress(0);
+  if (!(await asked(kelvane.fwStart(deviceId, path, kind === "fpga" ? 2 : 1)))) {
+    say("refused", "bad");
+    return { ok: false, ret: REFUSED, rebooted: false };
+  }
+  // the flash is erased first, for half a minute in which the bar stands still
+  say("erasing the flash…", "subtitle");
+  const ret = await followWrite(deviceId, progress, () => say("writing…", "subtitle"));
+  if (ret !== 0) {
+    const words = FW_ERR.get(ret);
+    if (words) say(words, "bad");
+    else options.onStatus?.(`${t("code")} ${ret}`, "bad");
+    return { ok: false, ret, rebooted: false };
+  }
+  progress(100);
+  if (!restart) {
+    say("written", "ok");
+    return { ok: true, ret, rebooted: false };
+  }
+
+  say("written — restarting…");
+  await asked(kelvane.restartDevice(deviceId)); // the reset cuts its own answer off
+  if (present && !(await cameBack(present, options))) {
+    const loader = options.inLoader?.();
+    say(
+      loader
+        ? "written, but it came back in its boot loader - use Recover firmware above"
+        : "written, but it did not come back - power-cycle the unit",
+      "bad",
+    );
+    return { ok: true, ret, rebooted: false };
+  }
+  if (ident !== null) {
+    await pause(SETTLE_MS);
+    const id = options.idNow?.() ?? deviceId;
+    if (!(await asked(kelvane.deviceTypeRecordSet(id, ident)))) {
+      say(
+        "restarted, but its model type could not be stored in it (it had none stored before the update): update it again to retry",
+        "warn",
+      );
+      return { ok: true, ret, rebooted: true };
+    }
+  }
+  say("done — restarted on the new firmware", "ok");
+  return { ok: true, ret, rebooted: true };
+}
+
+/**
+ * The type of a unit that has none stored: only the old firmware can still tell it, and the new
+ * one needs it.
+ */
+async function unstoredType(id: number): Promise<number | null> {
+  const identity = await asked(kelvane.deviceIdentity(id));
+  return identity && identity.record === null ? identity.ident || null : null;
+}
+
+/** The code the write ended with. */
+async function followWrite(
+  id: number,
+  progress: (percent: number) => void,
+  onWriting: () => void,
+): Promise<number> {
+  let silentSince: number | null = null;
+  let writing = false;
+  for (;;) {
+    await pause(LOOK_MS);
+    const answer = await asked(kelvane.fwProgress(id));
+    if (!answer) {
+      silentSince ??= Date.now();
+      if (Date.now() - silentSince > SILENCE_MS) return GONE;
+      continue;
+    }
+    silentSince = null;
+    if (answer.ret !== STILL_WRITING) return answer.ret;
+    if (answer.progress > 0 && !writing) {
+      writing = true;
+      onWriting();
+    }
+    progress(answer.progress);
+  }
+}
+
+/** Without a sign of the new firmware, a unit is back only once it has been seen gone. */
+async function cameBack(
+  present: () => boolean,
+  { arrived, backMs = BACK_MS }: FlashOptions,
+): Promise<boolean> {
+  const deadline = Date.now() + backMs;
+  let gone = false;
+  while (Date.now() < deadline) {
+    await pause(LOOK_MS);
+    if (arrived?.()) return true;
+    if (!present()) gone = true;
+    else if (gone && !arrived) return true;
+  }
+  return false;
+}

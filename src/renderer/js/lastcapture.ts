@@ -1,0 +1,30 @@
+/** What each unit's last capture to disk was started with: where its files are found again. */
+
+import type { CaptureConfig } from "../../core/shared/captureconfig.ts";
+import { readStored, writeStored } from "./storage.ts";
+
+export type CapturePlace = Pick<CaptureConfig, "directory" | "pattern">;
+
+const key = (mac: string) => `kv.capture.last.${mac}`;
+
+/** For a storage that takes nothing. */
+const placesNow = new Map<string, CapturePlace>();
+
+export function rememberCapture(mac: string, { directory, pattern }: CapturePlace): void {
+  placesNow.set(mac, { directory, pattern });
+  writeStored(key(mac), JSON.stringify({ directory, pattern }));
+}
+
+/** Null for a unit that the Manager has not captured from yet. */
+export function lastCapture(mac: string): CapturePlace | null {
+  const now = placesNow.get(mac);
+  if (now) return now;
+  try {
+    const { directory, pattern } = JSON.parse(readStored(key(mac)) ?? "{}") ?? {};
+    return typeof directory === "string" && typeof pattern === "string"
+      ? { directory, pattern }
+      : null;
+  } catch {
+    return null; // not ours, or cut short
+  }
+}

@@ -1,0 +1,159 @@
+/** The two streams the window lives on: the list of units, and their readings. */
+
+import type { DeviceList, ListedDevice } from "../../../core/shared/devices.ts";
+import type { Reading } from "../../../core/shared/reading.ts";
+import { feedCaptureStrip } from "../capturestrip.ts";
+import { adoptLegend } from "../opts.ts";
+import type { DeviceRecord, Page } from "../types.ts";
+import { shortModel } from "../ui.ts";
+import { loadAlias } from "./alias.ts";
+import { followEngine } from "./header.ts";
+import { isGenerator, listedUnit, noticeKey, redraw, shell, visiblePages } from "./state.ts";
+import { mark } from "./timing.ts";
+import { pagesFor, selectDevice, showPage } from "./views.ts";
+
+/** How long a unit that vanished from the screen may take to get it back. */
+const RETURN_MS = 120_000;
+
+export function takeDevices(list: DeviceList): void {
+  const arrived = performance.now();
+  adoptLegend(list.available ? list.legend : null);
+  shell.available = list.available;
+  shell.unavailableWhy = list.available ? null : list.reason;
+  shell.recovery = list.available && list.recovery === true;
+  shell.recoveryNoDriver = list.available && list.recovery === "nodriver";
+
+  const before = shell.view === "device" ? listedUnit(shell.deviceId) : null;
+  shell.devices = list.devices.map(recordOf);
+  shell.locked = shell.devices.some((device) => device.updating);
+  for (const { id } of shell.devices) pagesFor(id);
+  forgetUnlisted();
+  const { length } = shell.devices;
+  if (length > 0) {
+    mark("first devices", () => {
+      const took = Math.round(performance.now() - arrived);
+      const { pages } = pagesFor(shell.devices[0]?.id ?? 0);
+      return ` (${length}); pagesFor built ${pages.length} pages in ${took} ms`;
+    });
+  }
+
+  if (shell.deviceId !== null && !listedUnit(shell.deviceId)) {
+    if (before?.mac && shell.current) {
+      shell.pendingReturn = { mac: before.mac, page: shell.current.title, at: Date.now() };
+    }
+    selectDevice(null);
+  }
+  bringBack();
+  land();
+  if (shell.view === "capture") shell.batch?.refresh();
+  redraw();
+}
+
+/** The same object for as long as the unit is listed: pages and the frame hold on to it. */
+function recordOf(info: ListedDevice): DeviceRecord {
+  const known = listedUnit(info.id);
+  if (known) return Object.assign(known, info);
+  return { ...info, alias: loadAlias(info.mac), running: false, elsewhere: false };
+}
+
+function forgetUnlisted(): void {
+  for (const known of [shell.pageCache, shell.lastReading, shell.portNews]) {
+    for (const id of known.keys()) if (!listedUnit(id)) known.delete(id);
+  }
+}
+
+/** The unit that vanished from the screen is there again, under whatever id. */
+function bringBack(): void {
+  const awaited = shell.pendingReturn;
+  if (!awaited) return;
+  const back = shell.devices.find(({ mac }) => mac === awaited.mac);
+  const late = Date.now() - awaited.at > RETURN_MS;
+  if (!late && !back) return;
+  shell.pendingReturn = null;
+  if (late || !back) return;
+  selectDevice(back.id);
+  const page = visiblePages().find(({ title }) => title === awaited.page);
+  if (page) showPage(page);
+}
+
+/** The page that the command line asked for, on the first unit that comes. */
+function land(): void {
+  if (!shell.landing || shell.deviceId !== null) return;
+  const badge = shell.landing.badge?.toLowerCase();
+  const asked = shell.devices.find((device) => shortModel(device).toLowerCase() === badge);
+  const unit = asked ?? shell.devices[0];
+  if (unit) selectDevice(unit.id);
+}
+
+export function takeReading(reading: Reading): void {
+  mark("first sample");
+  const { id } = reading;
+  const device = listedUnit(id);
+  shell.lastReading.set(id, reading);
+  learnPorts(reading);
+  // a heartbeat says nothing but the links: a page would take the rest for gone
+  if (!reading.selfTest) {
+    feedCaptureStrip(reading, device?.mac);
+    const pages = shell.pageCache.get(id)?.pages ?? [];
+    for (const page of pages) feedPage(page, reading);
+    takeNotices(id, pages);
+    if (device) learnMode(device, pages, reading);
+    if (shell.view === "capture") shell.batch?.onSample(reading);
+    if (id === shell.deviceId) followEngine();
+  }
+  redraw();
+}
+
+/** One page's fault must not starve the pages after it. */
+function feedPage(page: Page, reading: Reading): void {
+  try {
+    page.onSample?.(reading);
+  } catch (error) {
+    console.error(`[${page.title}]`, error);
+  }
+}
+
+function learnPorts({ id, links, inline, rj45, speedMode }: Reading): void {
+  const known = shell.portNews.get(id);
+  shell.portNews.set(id, {
+    links: links ?? known?.links,
+    inline: inline ?? known?.inline,
+    rj45: rj45 ?? known?.rj45,
+    speedMode: speedMode ?? known?.speedMode,
+  });
+}
+
+/** Remembers what the pages have to tell until the user has opened them. */
+function takeNotices(id: number, pages: readonly Page[]): void {
+  for (const page of pages) {
+    const { signal } = page;
+    if (!signal) continue;
+    const key = noticeKey(id, page);
+    if (signal.alert) {
+      shell.alerts.add(key);
+      shell.goods.delete(key); // bad news replaces good
+    }
+    if (signal.good && !shell.alerts.has(key)) shell.goods.add(key);
+    signal.alert = false;
+    signal.good = false;
+    if (page === shell.current) {
+      shell.alerts.delete(key);
+      shell.goods.delete(key);
+    }
+  }
+}
+
+/** Whether the unit captures or generates, and for whom. */
+function learnMode(device: DeviceRecord, pages: readonly Page[], reading: Reading): void {
+  if (device.fpgaKind === "generator") {
+    const engine = pages.find(isGenerator);
+    device.running = !!engine?.anyRunning() || !!reading.pktgen?.running;
+    device.elsewhere = false;
+    return;
+  }
+  const { capture, captureState } = reading;
+  if (capture === undefined && captureState === undefined) return;
+  const mine = !!capture?.running;
+  device.elsewhere = !mine && captureState?.kind === "memory" && !captureState.orphan;
+  device.running = mine || device.elsewhere;
+}

@@ -1,0 +1,163 @@
+/** The head of a unit's view: its name, its links, and the one button that starts and stops it. */
+
+import { t } from "../i18n.ts";
+import { shortfalls } from "../requires.ts";
+import type { CapturePage, DeviceRecord, GeneratorPage, Page } from "../types.ts";
+import {
+  el,
+  icon,
+  type PortIndex,
+  portDuplex,
+  portSpeed,
+  setText,
+  setTip,
+  subtitle,
+  unitName,
+} from "../ui.ts";
+import { renameDevice } from "./rename.ts";
+import { isGenerator, listedUnit, type PortNews, perLanguage, redraw, shell } from "./state.ts";
+
+export const header = perLanguage(() => {
+  const name = el("span", { class: "name" });
+  const rename = el(
+    "button",
+    { type: "button", class: "icon-button", title: "Rename device" },
+    icon("edit"),
+  );
+  rename.addEventListener("click", () => {
+    const device = listedUnit(shell.deviceId);
+    if (device && name.isConnected) renameDevice(device, name);
+  });
+  const model = subtitle("");
+  const links = [linkChip(), linkChip()] as const;
+  const run = runButton();
+  const root = el(
+    "header",
+    { class: "device-header" },
+    el("div", { class: "device-title" }, el("div", { class: "device-name" }, name, rename), model),
+    el("span", { class: "spacer" }),
+    links.map((chip) => chip.root),
+    run.button,
+  );
+  return { root, name, model, links, run };
+});
+
+export function renderHeader(device: DeviceRecord): void {
+  const { name, model, links, run } = header();
+  setText(name, unitName(device));
+  setTip(name, unitName(device));
+  setText(model, device.model || device.name);
+  const told = linksOf(shell.portNews.get(device.id));
+  links.forEach((chip, place) => {
+    chip.draw(told[place]);
+  });
+  run.draw(device);
+}
+
+interface Link {
+  readonly name: string;
+  readonly up: boolean;
+  /** How fast, or empty. */
+  readonly speed: string;
+}
+
+/** An inline unit is one link; any other listens on two. */
+function linksOf(news: PortNews | undefined): readonly Link[] {
+  if (!news?.links) return [];
+  const { a, b } = news.links;
+  const speed = (port: PortIndex) =>
+    [portSpeed(news, port), portDuplex(news, port)].filter(Boolean).join(" ");
+  if (news.inline) return [{ name: t("Link"), up: a || b, speed: speed(a ? 0 : 1) }];
+  return [
+    { name: `${t("Port")} A`, up: a, speed: speed(0) },
+    { name: `${t("Port")} B`, up: b, speed: speed(1) },
+  ];
+}
+
+function linkChip() {
+  const dot = el("span", { class: "dot" });
+  const words = el("span");
+  const root = el("span", { class: "link-chip", hidden: true }, dot, words);
+  return {
+    root,
+    draw(link: Link | undefined) {
+      root.hidden = !link;
+      if (!link) return;
+      const doing = link.up ? link.speed : t("down");
+      setText(words, doing ? `${link.name} · ${doing}` : link.name);
+      dot.className = link.up ? "dot ok" : "dot bad";
+      root.classList.toggle("down", !link.up);
+    },
+  };
+}
+
+const isCapture = (page: Page): page is CapturePage => "toggleCapture" in page;
+
+const pagesOf = (id: number) => shell.pageCache.get(id)?.pages ?? [];
+
+const engineOf = ({ id, fpgaKind }: DeviceRecord): GeneratorPage | undefined =>
+  fpgaKind === "generator" ? pagesOf(id).find(isGenerator) : undefined;
+
+/** Units whose start or stop the button has asked for and not heard of yet. */
+const asked = new Set<number>();
+
+async function startOrStop(device: DeviceRecord): Promise<void> {
+  const engine = engineOf(device);
+  asked.add(device.id);
+  redraw();
+  try {
+    if (engine) await (engine.anyRunning() ? engine.stopAll() : engine.startAll());
+    else if (device.fpgaKind !== "generator") {
+      await pagesOf(device.id).find(isCapture)?.toggleCapture();
+    }
+  } finally {
+    asked.delete(device.id);
+    redraw();
+  }
+}
+
+/** Refuses by its look and its action, not by `disabled`, which would take the focus away. */
+function runButton() {
+  const [play, stop] = [icon("play"), icon("stop")];
+  const word = el("span");
+  const button = el("button", { type: "button", class: "capture-button" }, play, stop, word);
+  button.addEventListener("click", () => {
+    const device = listedUnit(shell.deviceId);
+    if (device && button.ariaDisabled !== "true") void startOrStop(device);
+  });
+  return {
+    button,
+    draw(device: DeviceRecord) {
+      const generator = device.fpgaKind === "generator";
+      const running = generator
+        ? !!engineOf(device)?.anyRunning()
+        : device.running && !device.elsewhere;
+      const what = generator ? "Generator" : "Capture";
+      setText(word, t(`${running ? "Stop" : "Start"} ${what}`));
+      play.hidden = running;
+      stop.hidden = !running;
+      button.classList.toggle("running", running);
+
+      const behind = shortfalls(device).length > 0;
+      const busy = asked.has(device.id) || pagesOf(device.id).find(isCapture)?.switching();
+      button.ariaDisabled = String(shell.locked || behind || !!busy);
+      setTip(button, behind ? t("Update the device first: see the Device page.") : "");
+    },
+  };
+}
+
+let asking = false;
+
+/** A generator can end by itself, so the unit is asked whether it still runs. */
+export async function followEngine(): Promise<void> {
+  const device = listedUnit(shell.deviceId);
+  const engine = device && engineOf(device);
+  if (!engine || asking) return;
+  asking = true;
+  try {
+    await engine.syncRunning();
+    redraw();
+  } finally {
+    asking = false;
+  }
+}

@@ -1,0 +1,146 @@
+/**
+ * The banner for a board that waits in its USB boot loader, and its way back. Such a board is in
+ * no device list, and leaves its boot loader early in the recovery: the banner stays until the
+ * last words have been read.
+ */
+
+import { flashFirmware } from "../fwflash.ts";
+import { t } from "../i18n.ts";
+import { card, el, setText } from "../ui.ts";
+import { listedUnit, perLanguage, redraw, shell } from "./state.ts";
+
+const LAST_WORDS_MS = 10_000;
+const REAPPEAR_MS = 20_000;
+const LOOK_MS = 500;
+
+const BOOT_ERRORS: ReadonlyMap<number, string> = new Map([
+  [-3, "the image could not be read, or is not a firmware image"],
+  [-4, "the boot loader is no longer on the bus - replug the unit and try again"],
+  [-1, "the board refused the download"],
+  [-11, "the Kelvane library is not answering - restart the Manager and try again"],
+]);
+
+interface Message {
+  readonly text: string;
+  readonly cls?: string;
+  /** How much is written, once the write has begun. */
+  readonly percent?: number;
+}
+
+let message: Message | null = null;
+let running = false;
+
+function say(text: string, cls?: string): void {
+  message = { text, cls };
+  redraw();
+}
+
+const banner = perLanguage(() => {
+  const text = el("span");
+  const words = el("span", { role: "status" });
+  const fill = el("span");
+  const bar = el("span", { class: "progress" }, fill);
+  const button = el("button", {
+    type: "button",
+    class: "primary",
+    text: "Recover firmware",
+    onclick: () => void recover(),
+  });
+  const root = card(text, el("span", { class: "spacer" }), words, bar, button);
+  root.classList.add("recovery");
+  document.querySelector(".recovery")?.remove();
+  document.getElementById("maintabs")?.after(root);
+  return { root, text, words, fill, bar, button };
+});
+
+export function renderRecovery(): void {
+  const { root, text, words, fill, bar, button } = banner();
+  const { recovery, recoveryNoDriver } = shell;
+  root.hidden = !recovery && !recoveryNoDriver && !message;
+  if (recoveryNoDriver) {
+    setText(
+      text,
+      t(
+        "A Kelvane is waiting in its boot loader, but the boot loader's driver is not installed: reinstall the Kelvane software, then unplug and replug the unit.",
+      ),
+    );
+  } else if (recovery) {
+    setText(text, t("A Kelvane is waiting in its boot loader: its firmware is blank or damaged."));
+  } else {
+    setText(text, t("Recover firmware"));
+  }
+  setText(words, message?.text ?? "");
+  words.className = message?.cls ?? "";
+  bar.hidden = message?.percent === undefined;
+  fill.style.width = `${message?.percent ?? 0}%`;
+  button.hidden = !recovery;
+  button.disabled = running;
+}
+
+async function recover(): Promise<void> {
+  running = true;
+  try {
+    await recoverBoot();
+  } catch (error) {
+    say(error instanceof Error ? error.message : String(error), "bad");
+  }
+  running = false;
+  redraw();
+  const last = message;
+  setTimeout(() => {
+    if (message !== last || running) return;
+    message = null;
+    redraw();
+  }, LAST_WORDS_MS);
+}
+
+async function recoverBoot(): Promise<void> {
+  say(t("booting…"));
+  const image = await kelvane.fwBundled(null, "fx3");
+  if (!image) return say(t("no image is shipped with this Manager"), "bad");
+  const known = new Set(shell.devices.map(({ id }) => id));
+  const code = await kelvane.recoveryBoot(image.path);
+  if (code !== 0) {
+    const words = BOOT_ERRORS.get(code) ?? "the board did not take the image ({n})";
+    return say(t(words, { n: code }), "bad");
+  }
+
+  say(t("booted — waiting for it to come back…"));
+  const id = await waitForNewDevice(known, REAPPEAR_MS);
+  if (id === null) {
+    const words =
+      "booted, but it did not reappear on the bus - replug it, then update its firmware";
+    return say(t(words), "warn");
+  }
+
+  // it runs from memory so far: its flash is as blank as before
+  say(t("booted — writing the firmware to its flash…"));
+  const mac = listedUnit(id)?.mac;
+  const now = () => shell.devices.find((unit) => (mac ? unit.mac === mac : unit.id === id));
+  await flashFirmware({
+    deviceId: id,
+    path: image.path,
+    kind: "fx3",
+    onProgress(percent) {
+      message = { text: "", ...message, percent };
+      redraw();
+    },
+    onStatus: say,
+    present: () => now() !== undefined,
+    idNow: () => now()?.id ?? null,
+    inLoader: () => shell.recovery,
+  });
+  if (message?.cls === "ok") {
+    say(t("recovered — the firmware is in its flash and will survive a power cycle"), "ok");
+  }
+}
+
+async function waitForNewDevice(known: ReadonlySet<number>, ms: number): Promise<number | null> {
+  const deadline = Date.now() + ms;
+  for (;;) {
+    const found = shell.devices.find(({ id }) => !known.has(id));
+    if (found) return found.id;
+    if (Date.now() > deadline) return null;
+    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+  }
+}

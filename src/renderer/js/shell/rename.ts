@@ -1,0 +1,33 @@
+/** Renaming a unit where its name stands. */
+
+import type { DeviceRecord } from "../types.ts";
+import { el, shortModel } from "../ui.ts";
+import { saveAlias } from "./alias.ts";
+import { redraw, shell } from "./state.ts";
+
+/** Puts a field in the place of the name. Enter and leaving it keep the new name. */
+export function renameDevice(device: DeviceRecord, name: HTMLElement): void {
+  const field = el("input", {
+    type: "text",
+    placeholder: device.mac ?? shortModel(device),
+    "aria-label": name.textContent,
+  });
+  field.value = device.alias ?? "";
+
+  const end = (keep: boolean) => {
+    if (!field.isConnected) return; // taking it out of the page makes it lose the focus again
+    const alias = field.value.trim() || null;
+    field.replaceWith(name);
+    if (!keep || alias === device.alias) return;
+    device.alias = alias;
+    saveAlias(device.mac, alias);
+    shell.batch?.refresh();
+    redraw();
+  };
+  field.addEventListener("blur", () => end(true));
+  field.addEventListener("keydown", ({ key }) => {
+    if (key === "Enter" || key === "Escape") end(key === "Enter");
+  });
+  name.replaceWith(field);
+  field.select();
+}

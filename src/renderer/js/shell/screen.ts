@@ -1,0 +1,40 @@
+/** Under the tab bar: the view on screen, and in a unit's view the page. */
+
+import { el } from "../ui.ts";
+import { header, renderHeader } from "./header.ts";
+import { home, renderHome } from "./home.ts";
+import { rail, renderRail } from "./rail.ts";
+import { listedUnit, perLanguage, shell } from "./state.ts";
+
+const place = document.getElementById("body") as HTMLElement;
+
+const pageArea = () => el("main", { class: "page-area" });
+
+const deviceView = perLanguage(() => {
+  const area = pageArea();
+  const body = el("div", { class: "device-body" }, rail().root, area);
+  return { area, root: el("div", { class: "device" }, header().root, body) };
+});
+
+const batchArea = pageArea();
+
+/** Puts the content in place of what stood there, and only if it is another one. */
+function show(where: HTMLElement, content: HTMLElement | null): void {
+  if (where.firstElementChild === content) return;
+  where.replaceChildren(...(content ? [content] : []));
+  where.scrollTop = 0;
+}
+
+export function renderScreen(): void {
+  const { area, root } = deviceView();
+  show(area, shell.current?.root ?? null);
+  show(batchArea, shell.view === "capture" ? (shell.batch?.root ?? null) : null);
+  const device = listedUnit(shell.deviceId);
+  if (device) {
+    area.inert = shell.locked;
+    renderHeader(device);
+    renderRail();
+  }
+  if (shell.view === "home") renderHome();
+  show(place, { home: home().root, device: root, capture: batchArea }[shell.view]);
+}

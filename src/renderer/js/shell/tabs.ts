@@ -1,0 +1,106 @@
+/** The bar across the top: Home, a tab for each unit, all units at once, and the reports. */
+
+import { t } from "../i18n.ts";
+import type { DeviceRecord } from "../types.ts";
+import { el, icon, setText, setTip, shortModel, unitName } from "../ui.ts";
+import { reportControl } from "./reports.ts";
+import { perLanguage, shell } from "./state.ts";
+import { selectDevice, showCaptureControl, userGoes } from "./views.ts";
+
+const tab = (name: string, text: string, go: () => void) =>
+  el("button", { type: "button", class: "tab", onclick: () => userGoes(go) }, icon(name), t(text));
+
+const bar = perLanguage(() => {
+  const home = tab("home", "Home", () => selectDevice(null));
+  const batch = tab("capture", "Batch control", showCaptureControl);
+  const strip = el("nav", { class: "tabs", "aria-label": t("Devices") }, home, batch);
+  strip.addEventListener("wheel", ({ deltaY }) => strip.scrollBy({ left: deltaY }), {
+    passive: true,
+  });
+  const wordmark = el(
+    "div",
+    { class: "wordmark" },
+    el("img", { class: "on-light", src: "assets/ostevar-light.svg", alt: "Ostevar" }),
+    el("img", { class: "on-dark", src: "assets/ostevar-dark.svg", alt: "Ostevar" }),
+  );
+  const place = document.getElementById("maintabs") as HTMLElement;
+  place.replaceChildren(wordmark, strip, reportControl());
+  return { place, home, batch, units: new Map<number, UnitTab>() };
+});
+
+interface UnitTab {
+  readonly button: HTMLButtonElement;
+  draw(device: DeviceRecord): void;
+}
+
+function unitTab(id: number): UnitTab {
+  const badge = el("span");
+  const plate = el("span");
+  const label = el("span", { class: "tab-label" });
+  const button = el(
+    "button",
+    { type: "button", class: "tab unit", onclick: () => userGoes(() => selectDevice(id)) },
+    badge,
+    plate,
+    label,
+  );
+  return {
+    button,
+    draw(device) {
+      const { name, firmware, fpga } = device;
+      setText(badge, shortModel(device));
+      badge.className = device.tenG ? "model-badge ten-g" : "model-badge";
+      drawMode(plate, device);
+      setText(label, unitName(device));
+      const build = fpga === null ? "?" : String(fpga).padStart(4, "0");
+      const versions = { name, fw: firmware ?? "?", fpga: build };
+      setTip(button, t("{name} — SW firmware {fw}, HW firmware {fpga}", versions));
+    },
+  };
+}
+
+/** What the unit is switched to do, and by its colour whether it does it. */
+function drawMode(plate: HTMLElement, { fpgaKind, running, elsewhere }: DeviceRecord): void {
+  const generator = fpgaKind === "generator";
+  setText(plate, generator ? "GEN" : "CAP");
+  const doing = generator ? "generating" : "capturing";
+  plate.className = running ? `mode-plate ${doing}` : "mode-plate";
+  if (generator) {
+    setTip(plate, t(running ? "Generator mode - generating" : "Generator mode - not generating"));
+  } else if (running && elsewhere) {
+    setTip(plate, t("Capture mode - capturing in another program"));
+  } else {
+    setTip(plate, t(running ? "Capture mode - capturing" : "Capture mode - not capturing"));
+  }
+}
+
+function mark(button: HTMLElement, active: boolean): void {
+  if (button.classList.contains("active") === active) return;
+  button.classList.toggle("active", active);
+  button.ariaCurrent = active ? "page" : null;
+  if (active) button.scrollIntoView({ block: "nearest", inline: "nearest" });
+}
+
+export function renderTabs(): void {
+  const { place, home, batch, units } = bar();
+  place.classList.toggle("locked", shell.locked);
+
+  for (const [id, { button }] of units) {
+    if (shell.devices.some((device) => device.id === id)) continue;
+    button.remove();
+    units.delete(id);
+  }
+  let before: Element = home;
+  for (const device of shell.devices) {
+    const unit = units.get(device.id) ?? unitTab(device.id);
+    units.set(device.id, unit);
+    unit.draw(device);
+    if (before.nextSibling !== unit.button) before.after(unit.button);
+    before = unit.button;
+  }
+
+  mark(home, shell.view === "home");
+  for (const [id, { button }] of units) mark(button, id === shell.deviceId);
+  mark(batch, shell.view === "capture");
+  reportControl().classList.toggle("absent", shell.deviceId === null);
+}

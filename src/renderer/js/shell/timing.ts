@@ -1,0 +1,13 @@
+/** How long the start takes, when the application was asked to tell. */
+
+const startedAt = Number(new URLSearchParams(location.search).get("timing")) || 0;
+
+const marked = new Set<string>();
+
+/** Writes a milestone once, with what it found out. The application copies it into its log. */
+export function mark(milestone: string, detail: () => string = () => ""): void {
+  if (startedAt === 0 || marked.has(milestone)) return;
+  marked.add(milestone);
+  const since = String(Date.now() - startedAt).padStart(5);
+  console.warn(`[t+${since} ms] window: ${milestone}${detail()}`);
+}
