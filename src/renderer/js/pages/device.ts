@@ -1,4 +1,49 @@
-import type { Page } from "../types.ts";
-import { unbuilt } from "./unbuilt.ts";
+/** What the unit is, and whether its versions are what the Manager needs. */
 
-export const createDevice = (): Page => unbuilt("Device");
+import { t } from "../i18n.ts";
+import { facts } from "../report.ts";
+import { shortfalls } from "../requires.ts";
+import type { Page, PageContext } from "../types.ts";
+import { card, cardTitle, el, setText } from "../ui.ts";
+import { identityFacts } from "./device/identity.ts";
+import { createInformation } from "./device/information.ts";
+
+export function createDevice(context: PageContext): Page {
+  const information = createInformation(context);
+  const behind = el("div", { class: "behind" });
+  const required = card(cardTitle("Update required"), behind);
+  required.hidden = true;
+
+  const draw = () => {
+    const device = context.device();
+    if (!device) return;
+    const found = shortfalls(device);
+    required.hidden = found.length === 0;
+    const list = found.map(
+      ({ what, have, want }) => `${t(what)} ${t(have)} (${t("needs {want}", { want: t(want) })})`,
+    );
+    setText(
+      behind,
+      t(
+        "This unit is behind what this Manager reads: {list}. Every other page is hidden rather than shown reading a register the device answers differently. Update below and the rest of the Manager comes back.",
+        { list: list.join(", ") },
+      ),
+    );
+    information.draw(device);
+  };
+
+  return {
+    title: "Device",
+    root: el("div", { class: "page" }, required, information.root),
+    mount() {
+      information.forgetWords();
+      draw();
+      void information.findShipped().then(draw);
+    },
+    onSample: draw,
+    report() {
+      const device = context.device();
+      return device && [facts("Device information", identityFacts(device))];
+    },
+  };
+}

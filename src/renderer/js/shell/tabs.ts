@@ -13,10 +13,11 @@ const tab = (name: string, text: string, go: () => void) =>
 const bar = perLanguage(() => {
   const home = tab("home", "Home", () => selectDevice(null));
   const batch = tab("capture", "Batch control", showCaptureControl);
-  const strip = el("nav", { class: "tabs", "aria-label": t("Devices") }, home, batch);
+  const strip = el("div", { class: "unit-tabs" });
   strip.addEventListener("wheel", ({ deltaY }) => strip.scrollBy({ left: deltaY }), {
     passive: true,
   });
+  const tabs = el("nav", { class: "tabs" }, home, strip, batch);
   const wordmark = el(
     "div",
     { class: "wordmark" },
@@ -24,8 +25,8 @@ const bar = perLanguage(() => {
     el("img", { class: "on-dark", src: "assets/ostevar-dark.svg", alt: "Ostevar" }),
   );
   const place = document.getElementById("maintabs") as HTMLElement;
-  place.replaceChildren(wordmark, strip, reportControl());
-  return { place, home, batch, units: new Map<number, UnitTab>() };
+  place.replaceChildren(wordmark, tabs, reportControl());
+  return { place, strip, home, batch, units: new Map<number, UnitTab>() };
 });
 
 interface UnitTab {
@@ -36,7 +37,8 @@ interface UnitTab {
 function unitTab(id: number): UnitTab {
   const badge = el("span");
   const plate = el("span");
-  const label = el("span", { class: "tab-label" });
+  const words = el("bdi", { dir: "ltr" });
+  const label = el("span", { class: "tab-label" }, words);
   const button = el(
     "button",
     { type: "button", class: "tab unit", onclick: () => userGoes(() => selectDevice(id)) },
@@ -51,7 +53,9 @@ function unitTab(id: number): UnitTab {
       setText(badge, shortModel(device));
       badge.className = device.tenG ? "model-badge ten-g" : "model-badge";
       drawMode(plate, device);
-      setText(label, unitName(device));
+      setText(words, unitName(device));
+      // addresses differ at their end: where it is narrow, that is what stays
+      label.classList.toggle("address", !device.alias);
       const build = fpga === null ? "?" : String(fpga).padStart(4, "0");
       const versions = { name, fw: firmware ?? "?", fpga: build };
       setTip(button, t("{name} — SW firmware {fw}, HW firmware {fpga}", versions));
@@ -82,7 +86,7 @@ function mark(button: HTMLElement, active: boolean): void {
 }
 
 export function renderTabs(): void {
-  const { place, home, batch, units } = bar();
+  const { place, strip, home, batch, units } = bar();
   place.classList.toggle("locked", shell.locked);
 
   for (const [id, { button }] of units) {
@@ -90,14 +94,13 @@ export function renderTabs(): void {
     button.remove();
     units.delete(id);
   }
-  let before: Element = home;
-  for (const device of shell.devices) {
+  shell.devices.forEach((device, at) => {
     const unit = units.get(device.id) ?? unitTab(device.id);
     units.set(device.id, unit);
     unit.draw(device);
-    if (before.nextSibling !== unit.button) before.after(unit.button);
-    before = unit.button;
-  }
+    const there = strip.children[at] ?? null;
+    if (there !== unit.button) strip.insertBefore(unit.button, there);
+  });
 
   mark(home, shell.view === "home");
   for (const [id, { button }] of units) mark(button, id === shell.deviceId);

@@ -46,7 +46,7 @@ const ACTIONS: Partial<Record<PieceStatus["state"], string>> = {
 export const wiresharkCard = perLanguage(() => {
   const rows = PIECES.map(([key, name]) => pieceRow(key, name));
   const inProfile = toggle("Open Wireshark in it", false, (on) => void useProfile(on));
-  rows.at(-1)?.row.append(inProfile);
+  const profileLine = el("div", { class: "piece-more unknown" }, inProfile);
   const note = el("div", { class: "subtitle selectable", role: "status" });
   const action = (text: string, title: string | null, ask: () => Promise<Done | null>) =>
     el("button", { type: "button", text, title, onclick: () => void opening(ask) });
@@ -55,6 +55,7 @@ export const wiresharkCard = perLanguage(() => {
     { class: "pieces" },
     cardTitle("Wireshark"),
     rows.map(({ row }) => row),
+    profileLine,
     el(
       "div",
       { class: "actions" },
@@ -67,7 +68,7 @@ export const wiresharkCard = perLanguage(() => {
     ),
     note,
   );
-  return { root, rows, inProfile, note };
+  return { root, rows, profileLine, inProfile, note };
 });
 
 function pieceRow(key: WiresharkPiece, name: string) {
@@ -139,7 +140,7 @@ export async function refreshWireshark(): Promise<void> {
 
 function paintWireshark(status: WiresharkStatus | null): void {
   if (!status) return;
-  const { rows, inProfile, note } = wiresharkCard();
+  const { rows, profileLine, inProfile, note } = wiresharkCard();
   const { branch: v, branches } = status;
   PIECES.forEach(([key], place) => {
     const piece = status[key];
@@ -153,7 +154,8 @@ function paintWireshark(status: WiresharkStatus | null): void {
   const named = v ? t("Timestamp plugin (Wireshark {v})", { v }) : t("Timestamp plugin");
   const dll = rows[2]?.label;
   if (dll) setText(dll, named);
-  inProfile.hidden = !["current", "old"].includes(status.profile?.state);
+  const inUse = ["current", "old"].includes(status.profile?.state);
+  profileLine.classList.toggle("unknown", !inUse);
   switchInput(inProfile).checked = status.useProfile;
 
   const inPlace = ({ state }: PieceStatus) => state === "current" || state === "package";
