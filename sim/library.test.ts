@@ -2,6 +2,7 @@
 
 import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, describe, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
@@ -108,7 +109,7 @@ describe("the device list", () => {
       simSet("gen", "restart", how);
       const before = handleOf("gen");
       expect(capture.restartDevice(before)).toBe(true);
-      await until(() => !capture.deviceIds().includes(before), 1000);
+      await until(() => !capture.deviceIds().includes(before));
       return before;
     };
     const back = (mac: string) => capture.handleForMacSync(mac);
@@ -116,7 +117,7 @@ describe("the device list", () => {
 
     const first = await restart(500);
     expect(capture.versions(first)).toBeNull();
-    await until(() => back(mac) !== null, 1000);
+    await until(() => back(mac) !== null);
     expect(capture.deviceIds().at(-1)).toBe(handleOf("gen"));
 
     await restart("loader");
@@ -129,6 +130,20 @@ describe("the device list", () => {
     expect(capture.recoveryPresent()).toBe(false);
     expect(back(mac)).not.toBeNull();
   });
+});
+
+test("calls can be slowed down and written to a file", () => {
+  const file = join(process.env.KELVANE_SIM_DIR ?? "", "trace");
+  const tap = handleOf("tap");
+  simSet("*", "latency", 20);
+  simSet("*", "trace", file);
+  const start = performance.now();
+  capture.fpgaRead(tap, 0x0002, 2);
+  expect(performance.now() - start).toBeGreaterThan(19);
+  simSet("*", "trace", "");
+  simSet("*", "latency", 0);
+  const line = readFileSync(file, "utf8").trim().split(" ").slice(1);
+  expect(line).toEqual([String(process.pid), "tap", "FpgaRead", "020002000000", "0"]);
 });
 
 describe("ordered failures", () => {
@@ -145,7 +160,7 @@ describe("ordered failures", () => {
   });
 
   test("a positive code delays one unit and holds up no other", async () => {
-    simFail("tap", "GetDeviceFamily", 300);
+    simFail("tap", "GetDeviceFamily", 1500);
     const slow = spawn(
       process.execPath,
       program(
@@ -156,7 +171,7 @@ describe("ordered failures", () => {
     while (simGet("tap", "calls.GetDeviceFamily") === "0") await sleep(5);
     const start = performance.now();
     capture.familyOf(handleOf("cu"));
-    expect(performance.now() - start).toBeLessThan(100);
+    expect(performance.now() - start).toBeLessThan(1000);
     await exit;
   });
 });

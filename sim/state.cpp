@@ -366,24 +366,21 @@ thread_local bool inspecting = false;
 
 const char* callName(Call call) { return callNames[size_t(call)]; }
 
-int32_t enter(const Entry& entry) {
-  int32_t code = Success;
-  uint64_t wait = 0;
-  {
-    Hold hold(Mark::Quiet);
-    Unit* unit = unitWithHandle(entry.handle);
-    if (!unit) return NoDev;
-    if (!inspecting) {
-      unit->calls[size_t(entry.call)]++;
-      if (updateRuns(*unit) && entry.call != Call::FirmwareUpdateGetProgress) unit->violations++;
-      code = orderedAnswer(*unit, entry.call, wait);
-      if (code != Success && entry.call == Call::DiskDumpStart) diskStartFailed(*unit, code);
-      wait += uint64_t(fleet().latencyMs) * millisecond;
-    }
-    if (code == Success && !supports(*unit, entry.call)) code = Unsupported;
+Unit* admit(const Entry& entry, int32_t& code, uint64_t& wait) {
+  Unit* unit = unitWithHandle(entry.handle);
+  if (!unit) {
+    code = NoDev;
+    return nullptr;
   }
-  if (wait) pause(wait);
-  return code;
+  if (!inspecting) {
+    unit->calls[size_t(entry.call)]++;
+    if (updateRuns(*unit) && entry.call != Call::FirmwareUpdateGetProgress) unit->violations++;
+    code = orderedAnswer(*unit, entry.call, wait);
+    if (code != Success && entry.call == Call::DiskDumpStart) diskStartFailed(*unit, code);
+    wait += uint64_t(fleet().latencyMs) * millisecond;
+  }
+  if (code == Success && !supports(*unit, entry.call)) code = Unsupported;
+  return code == Success ? unit : nullptr;
 }
 
 void traceCall(const Entry& entry, int32_t code) {

@@ -248,8 +248,8 @@ const char* callName(Call call);
 // and never wait.
 extern thread_local bool inspecting;
 
-// Passes the checks, or answers the code that ends the call. Waits outside the lock.
-int32_t enter(const Entry& entry);
+// The unit of the call, or null with the code that ends it; `wait` is to pass without the lock.
+Unit* admit(const Entry& entry, int32_t& code, uint64_t& wait);
 void traceCall(const Entry& entry, int32_t code);
 
 template <class Body> int32_t sameCall(uintptr_t handle, Body&& body, Mark mark = Mark::Writing) {
@@ -260,8 +260,18 @@ template <class Body> int32_t sameCall(uintptr_t handle, Body&& body, Mark mark 
 
 template <class Body>
 int32_t withUnit(const Entry& entry, Body&& body, Mark mark = Mark::Writing) {
-  int32_t code = enter(entry);
-  if (code == Success) code = sameCall(entry.handle, body, mark);
+  int32_t code = Success;
+  uint64_t wait = 0;
+  Unit* unit;
+  {
+    Hold hold(mark);
+    unit = admit(entry, code, wait);
+    if (unit && !wait) code = body(*unit);
+  }
+  if (wait) {
+    pause(wait);
+    if (unit) code = sameCall(entry.handle, body, mark);
+  }
   traceCall(entry, code);
   return code;
 }
