@@ -11,3 +11,5 @@ KELVANE_SUBJECT(disk)
 
 // Ends what a dead process had running.
 void diskHalt(Unit& unit);
+// The next start was ordered to fail with this code.
+void diskStartFailed(Unit& unit, int32_t code);
