@@ -1,2 +1,178 @@
+/**
+ * Which seconds of each unit were captured, and in which of them frames were lost: what the strip
+ * under the history charts shows. It is kept for every unit, whether a page shows it or not.
+ */
+
 import type { Reading } from "../../core/shared/reading.ts";
-export function feedCaptureStrip(_reading: Reading, _mac: string | null | undefined): void {}
+import type { CaptureFile } from "../../core/shared/wireshark.ts";
+import { lastCapture } from "./lastcapture.ts";
+
+export const STRIP_CLEAN = 1;
+export const STRIP_DROPS = 2;
+
+/** Seconds, since the epoch. */
+export interface CaptureSpan {
+  readonly from: number;
+  readonly to: number;
+  readonly s: typeof STRIP_CLEAN | typeof STRIP_DROPS;
+}
+
+/** How far back the charts reach, and a minute. */
+const KEEP_S = 80_580;
+const FILES_EVERY_MS = 5000;
+/** Readings further apart leave a gap. */
+const GAP_S = 3;
+const TOUCHING_S = 0.5;
+
+/** The capture files of one name in one folder. */
+interface Folder {
+  readonly dir: string;
+  readonly pattern: string;
+  /** Null while nobody could list them. */
+  files: readonly CaptureFile[] | null;
+}
+
+/** One capture of the Manager's own, and where its files are. */
+interface OwnCapture {
+  readonly folder: Folder;
+  readonly since: number;
+}
+
+interface Run extends CaptureSpan {
+  to: number;
+  readonly mine: boolean;
+  readonly where: OwnCapture | null;
+  /** Which ports reached the capture: 1 port A, 2 port B. */
+  readonly mask: number;
+}
+
+/** What the last reading said. */
+interface Moment {
+  readonly t: number;
+  readonly capturing: boolean;
+  readonly mine: boolean;
+  /** Frames lost so far, where anybody counts them. */
+  readonly drops: number | null;
+  readonly where: OwnCapture | null;
+  readonly off: readonly [boolean, boolean];
+}
+
+interface CaptureLog {
+  /** Oldest first, never overlapping. */
+  runs: Run[];
+  last: Moment | null;
+  listedAt: number;
+  /** What each port's charts draw, until something changes. */
+  readonly drawn: Map<number, readonly CaptureSpan[]>;
+}
+
+const logs = new Map<number, CaptureLog>();
+const folders = new Map<string, Folder>();
+
+/** Takes every reading of every unit, before the pages do. */
+export function feedCaptureStrip(reading: Reading, mac: string | null | undefined): void {
+  const { id, at, capture, captureState } = reading;
+  if (capture === undefined && captureState === undefined) return;
+  const log = logs.get(id) ?? { runs: [], last: null, listedAt: 0, drawn: new Map() };
+  logs.set(id, log);
+  const before = log.last;
+
+  const t = at / 1000;
+  const mine = !!capture?.running;
+  const capturing = mine || captureState?.kind === "memory";
+  const now: Moment = {
+    t,
+    capturing,
+    mine,
+    drops: capturing ? dropsOf(reading, mine) : null,
+    // a capture stays in the folder it began in, whatever the settings become
+    where: mine ? (before?.mine && before.where) || placeOf(mac, t) : null,
+    off: reading.portsOff ?? before?.off ?? [false, false],
+  };
+  log.last = now;
+  const mask = (now.off[0] ? 0 : 1) + (now.off[1] ? 0 : 2);
+  if (capturing && mask !== 0) record(log, before, now, mask);
+  log.drawn.clear();
+  if (Date.now() - log.listedAt >= FILES_EVERY_MS) listFiles(log);
+}
+
+function record(log: CaptureLog, before: Moment | null, now: Moment, mask: number): void {
+  const { t, mine, where, drops } = now;
+  const goesOn = before?.capturing ? before : null;
+  const lost =
+    goesOn?.mine === mine && drops !== null && goesOn.drops !== null && drops > goesOn.drops;
+  const s = lost ? STRIP_DROPS : STRIP_CLEAN;
+  const from = goesOn && t - goesOn.t < GAP_S ? goesOn.t : t - 1;
+
+  const run = log.runs.at(-1);
+  const same = run?.s === s && run.mine === mine && run.where === where && run.mask === mask;
+  if (run && same && from - run.to < TOUCHING_S) run.to = t;
+  else log.runs.push({ from, to: t, s, mine, where, mask });
+  while (log.runs[0] && log.runs[0].to < t - KEEP_S) log.runs.shift();
+}
+
+/** The unit and the driver count for the Manager's capture, the driver alone for another's. */
+function dropsOf({ counters, dropped, captureState }: Reading, mine: boolean): number | null {
+  if (mine) {
+    const hardware = counters?.[15];
+    return hardware === undefined && dropped === undefined
+      ? null
+      : (hardware ?? 0) + (dropped ?? 0);
+  }
+  if (!captureState?.statsValid) return null;
+  return captureState.dropped.reduce<number>((sum, count) => sum + (count ?? 0), 0);
+}
+
+function placeOf(mac: string | null | undefined, since: number): OwnCapture | null {
+  const place = mac ? lastCapture(mac) : null;
+  if (!place?.directory) return null;
+  const { directory: dir, pattern } = place;
+  const key = `${dir}|${pattern}`;
+  const folder = folders.get(key) ?? { dir, pattern, files: null };
+  folders.set(key, folder);
+  return { folder, since };
+}
+
+/** A ring deletes its oldest files: what they held is captured no longer. */
+function listFiles(log: CaptureLog): void {
+  const used = new Set(log.runs.map(({ where }) => where?.folder).filter((folder) => !!folder));
+  if (used.size === 0) return;
+  log.listedAt = Date.now();
+  for (const folder of used) {
+    void kelvane
+      .wiresharkCaptureFiles(folder.dir, folder.pattern)
+      .catch(() => null)
+      .then((files) => {
+        folder.files = files;
+        log.drawn.clear();
+      });
+  }
+}
+
+/** The seconds that reached the port's capture, or either port's for any other number. */
+export function captureRuns(id: number, port: number): readonly CaptureSpan[] {
+  const log = logs.get(id);
+  if (!log) return [];
+  const known = log.drawn.get(port);
+  if (known) return known;
+  const bit = port === 0 || port === 1 ? port + 1 : 3;
+  const drawn = log.runs.filter(({ mask }) => mask & bit).flatMap((run) => stillOnDisk(run) ?? []);
+  log.drawn.set(port, drawn);
+  return drawn;
+}
+
+/**
+ * The part of a run that a file still holds. Files of an earlier capture in the same folder say
+ * nothing; neither does a file's end, which lags behind while it is written.
+ */
+function stillOnDisk(run: Run): CaptureSpan | null {
+  const { where, from, to, s } = run;
+  const files = where?.folder.files;
+  if (!where || !files) return run;
+  let oldest = Number.POSITIVE_INFINITY;
+  for (const file of files) {
+    if (file.from >= where.since - 120 && file.from <= to + 5) oldest = Math.min(oldest, file.from);
+  }
+  if (oldest - 1 <= from) return run;
+  return oldest - 1 < to ? { from: oldest - 1, to, s } : null;
+}

@@ -1,0 +1,93 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import type { CaptureState, Reading } from "../../core/shared/reading.ts";
+import type { CaptureFile } from "../../core/shared/wireshark.ts";
+import { captureRuns, feedCaptureStrip } from "./capturestrip.ts";
+import { rememberCapture } from "./lastcapture.ts";
+
+const MAC = "02:00:00:00:00:01";
+const START = 1_800_000_000;
+
+let unit = 0;
+let files: CaptureFile[] | null = null;
+
+beforeEach(() => {
+  unit++; // the record lives as long as the window: each test has a unit of its own
+  files = null;
+  vi.stubGlobal("kelvane", { wiresharkCaptureFiles: async () => files });
+  vi.useFakeTimers({ now: START * 1000 });
+});
+
+const feed = (second: number, more: Partial<Reading>) =>
+  feedCaptureStrip({ id: unit, at: (START + second) * 1000, ...more } as Reading, MAC);
+
+const own = (drops = 0): Partial<Reading> => ({
+  capture: { running: true } as Reading["capture"],
+  counters: Array.from({ length: 16 }, (_, slot) => (slot === 15 ? drops : 0)),
+});
+
+const foreign = (more: Partial<CaptureState>): Partial<Reading> => ({
+  capture: null,
+  captureState: { kind: "memory", statsValid: true, dropped: [0, 0], ...more } as never,
+});
+
+/** As seconds since the start, with the state. */
+const drawn = (port = 2) =>
+  captureRuns(unit, port).map(({ from, to, s }) => [from - START, to - START, s]);
+
+it("records each unbroken capture as one run, cut where frames were lost", () => {
+  for (let second = 0; second < 600; second++) feed(second, own(second < 300 ? 0 : 7));
+  expect(drawn()).toEqual([
+    [-1, 299, 1],
+    [299, 300, 2],
+    [300, 599, 1],
+  ]);
+  feed(599.5, {}); // a heartbeat says nothing
+  feed(605, own(7)); // readings were missing: that stretch is not known
+  feed(606, { capture: null });
+  feed(607, foreign({ dropped: [900, null] })); // another program's own count begins
+  feed(608, foreign({ dropped: [901, null] }));
+  feed(609, foreign({ dropped: [990, null], statsValid: false }));
+  expect(drawn().slice(3)).toEqual([
+    [604, 605, 1],
+    [606, 607, 1],
+    [607, 608, 2],
+    [608, 609, 1],
+  ]);
+});
+
+it("tells the ports apart and forgets what no chart reaches", () => {
+  feed(0, own());
+  feed(1, { ...own(), portsOff: [true, false] });
+  feed(2, own()); // no word about the ports: still off
+  feed(3, { ...own(), portsOff: [true, true] });
+  expect(drawn(0)).toEqual([[-1, 0, 1]]);
+  expect(drawn(1)).toEqual([
+    [-1, 0, 1],
+    [0, 2, 1],
+  ]);
+  feed(80_600, { ...own(), portsOff: [false, false] });
+  expect(drawn()).toEqual([[80_599, 80_600, 1]]);
+});
+
+it("draws of the Manager's own capture what its files still hold", async () => {
+  rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
+  const file = (from: number) => ({ file: `${from}`, from: START + from, to: START + from + 10 });
+  const relist = async (listed: CaptureFile[] | null, second: number) => {
+    files = listed;
+    vi.advanceTimersByTime(5000);
+    feed(second, own());
+    await vi.advanceTimersByTimeAsync(0);
+  };
+  feed(0, own());
+  rememberCapture(MAC, { directory: "/elsewhere", pattern: "" }); // only for the next capture
+  feed(1, own());
+  await relist([file(-5000), file(0)], 2);
+  expect(drawn()).toEqual([[-1, 2, 1]]);
+  for (let second = 3; second < 40; second++) feed(second, own());
+  await relist([file(20), file(30)], 40); // the ring let go of the first
+  expect(drawn()).toEqual([[19, 40, 1]]);
+  await relist([file(-5000)], 41);
+  expect(drawn()).toEqual([]);
+  await relist(null, 42); // the folder cannot be read: nothing is known to be gone
+  expect(drawn()).toEqual([[-1, 42, 1]]);
+});
