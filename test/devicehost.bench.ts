@@ -34,7 +34,7 @@ bench(
       await host.quit();
     }
   },
-  { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0, throws: true },
+  { iterations: 1, time: 0, warmupIterations: 0, warmupTime: 0 },
 );
 
 function checkSteady(host: HostProcess, id: number): void {

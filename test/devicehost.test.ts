@@ -1,8 +1,18 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { simFail, simGet, simPlug, simReset, simSet, simUnplug } from "../sim/control.ts";
+import {
+  simFail,
+  simGet,
+  simPlug,
+  simReset,
+  simSet,
+  simUnplug,
+  useScenario,
+} from "../sim/control.ts";
 import { bitstream } from "../sim/images.ts";
 import { HostProcess } from "./hostprocess.ts";
 
@@ -20,8 +30,10 @@ beforeEach(() => {
 afterEach(() => host.quit());
 
 function start(...units: string[]): HostProcess {
+  // A host waits for the cable test that it began by itself.
+  if (units.includes("cu")) simSet("*", "speed", 20);
   for (const unit of units) simPlug(unit);
-  host = new HostProcess({ KELVANE_LINKSTATE: join(folder, "links.json") });
+  host = new HostProcess({ HOME: folder, KELVANE_LINKSTATE: join(folder, "links.json") });
   return host;
 }
 
@@ -102,6 +114,22 @@ test("a port that reads down once stays up, one that stays down is logged", asyn
   });
 });
 
+test("a unit that answers slowly is left alone for five seconds", async () => {
+  start("cu");
+  await listed(COPPER);
+  const id = host.idOf(COPPER);
+  await vi.waitFor(() => expect(host.lastReading(id)?.links?.a).toBe(true), { timeout: 3000 });
+  simFail("cu", "GetLinkStatus", 2200);
+  await vi.waitFor(() => expect(host.lastReading(id)?.slow).toBe(true), { timeout: 5000 });
+  const since = performance.now();
+  expect(host.lastReading(id)).toMatchObject({ selfTest: true, links: { a: true, b: true } });
+  expect(host.output).toMatch(/\[device \d+: slow, 2\d{3} ms \(links 2\d{3} ms\)/);
+  await vi.waitFor(() => expect(host.lastReading(id)?.counters).toHaveLength(16), {
+    timeout: 7000,
+  });
+  expect(performance.now() - since).toBeGreaterThan(3000);
+});
+
 describe("a capture to disk", () => {
   test("that cannot begin says why, and the next one begins", async () => {
     start("tap");
@@ -120,6 +148,90 @@ describe("a capture to disk", () => {
     expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
     expect(await host.cap(id, "stop")).toBe(true);
   });
+
+  test("holds every frame of its seconds and says what took them", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    const config = { directory: folder, pattern: "three.pcapng", comment: "lab 3" };
+    expect(await host.cap(id, "start", config)).toEqual({ ok: true });
+    await vi.waitFor(() => expect(host.lastReading(id)?.capture?.running).toBe(true), {
+      timeout: 3000,
+    });
+    await sleep(3000);
+    expect(await host.cap(id, "stop")).toBe(true);
+
+    const file = join(folder, "three.pcapng");
+    const about = execFileSync("capinfos", [file], { encoding: "utf8" });
+    expect(about).toContain(`Ostevar Kelvane Heron+, ${TAP}`);
+    expect(about).toMatch(/Capture application: +Kelvane Manager \d+\.\d+, API/);
+    expect(about).toContain("lab 3");
+    expect(about).toMatch(/Time precision: +nanoseconds/);
+
+    const fields = ["-e", "frame.interface_id", "-e", "_ws.malformed"];
+    const frames = execFileSync("tshark", ["-r", file, "-T", "fields", ...fields], {
+      encoding: "utf8",
+      maxBuffer: 1 << 28,
+    });
+    for (const [port, perSecond] of [2000, 800].entries()) {
+      const count = frames.split("\n").filter((line) => line.startsWith(`${port + 2}\t`)).length;
+      const accepted = lastAccepted(file, port + 2);
+      expect(accepted).toBeGreaterThan(perSecond);
+      expect(Math.abs(count - accepted)).toBeLessThan(perSecond * 1.5);
+    }
+  });
+});
+
+/** The accepted count of the interface's last statistics block in a pcapng file. */
+function lastAccepted(file: string, wanted: number): number {
+  const bytes = readFileSync(file);
+  let accepted = 0;
+  for (let at = 0; at < bytes.length; at += bytes.readUInt32LE(at + 4)) {
+    const isStatistics = bytes.readUInt32LE(at) === 5 && bytes.readUInt32LE(at + 8) === wanted;
+    for (let option = at + 20; isStatistics && bytes.readUInt16LE(option) !== 0; ) {
+      if (bytes.readUInt16LE(option) === 6) accepted = Number(bytes.readBigUInt64LE(option + 4));
+      option += 4 + ((bytes.readUInt16LE(option + 2) + 3) & ~3);
+    }
+  }
+  return accepted;
+}
+
+test("a unit's memory capture has one owner, and what a killed one leaves can be stopped", async () => {
+  start("tap");
+  await listed(TAP);
+  const id = host.idOf(TAP);
+  const other = new HostProcess({ HOME: folder });
+  try {
+    await vi.waitFor(() => expect(other.devices).toHaveLength(1), { timeout: 3000 });
+    expect(await other.cap(id, "memStart")).toBe(true);
+    expect(await host.cap(id, "memStart")).toBe(false);
+    expect(await host.cap(id, "stopLeftover", false)).toEqual({
+      error: "a program is still capturing from this Kelvane: stop it there",
+    });
+  } finally {
+    other.process.kill("SIGKILL");
+    await other.exited();
+  }
+  await vi.waitFor(
+    () =>
+      expect(host.lastReading(id)?.captureState).toMatchObject({ kind: "memory", orphan: true }),
+    { timeout: 3000 },
+  );
+  expect(await host.cap(id, "stopLeftover", false)).toEqual({ ok: true });
+  expect(await host.cap(id, "memStart")).toBe(true);
+  expect(await host.cap<Buffer>(id, "memRead")).toBeInstanceOf(Buffer);
+  expect(await host.cap(id, "memStop")).toBe(true);
+});
+
+test("what a killed program left armed in a unit is cleared when the unit is found", async () => {
+  useScenario("left-armed");
+  start();
+  await vi.waitFor(() => expect(host.devices).toHaveLength(5), { timeout: 3000 });
+  expect(host.output).toContain("was left with its capture branches silenced - cleared]");
+  expect(host.output).toContain("was left de-tunnelling at 0x188 - cleared]");
+  const peek = (address: number) =>
+    host.call({ kind: "dev", id: host.idOf(TAP), method: "fpgaPeek", args: [address] });
+  expect(await peek(0x0188)).toEqual([0]);
 });
 
 describe("calls", () => {

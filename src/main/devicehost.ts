@@ -3,6 +3,7 @@
  * blocks, and all of that happens here, so that the application and its window never wait.
  */
 
+import * as capturelock from "../core/capturelock.ts";
 import * as capture from "./capture.ts";
 import { answer } from "./devicehost/calls.ts";
 import { endMonitors } from "./devicehost/diag.ts";
@@ -59,6 +60,8 @@ async function quit(): Promise<void> {
   safe(stopCaptures, "stopping captures")();
   await endMonitors();
   await writesEnded(LAST_WRITE_MS);
+  // The process still waits for a cable test that runs: other programs need not.
+  for (const { info } of units.values()) capturelock.release(info.mac);
   process.exit(0);
 }
 
