@@ -34,11 +34,6 @@ LATER(MicroburstGetSourcesAt, Unsupported,
       (uintptr_t handle, uint32_t, uint32_t, KelvaneApiMicroburstSourceStat*, int32_t*, uint32_t*, uint32_t*))
 LATER(MicroburstGetEvent, Unsupported,
       (uintptr_t handle, uint32_t, uint32_t, KelvaneApiMicroburstEvent*))
-LATER(SetTunnelEndpoint, Unsupported,
-      (uintptr_t handle, uint32_t, int32_t, const uint8_t*, uint16_t))
-LATER(GetTunnelEndpoint, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiTunnelEndpoint*))
-LATER(SetTunnelCut, Unsupported, (uintptr_t handle, uint32_t, const KelvaneApiTunnelCut*))
-LATER(GetTunnelCut, Unsupported, (uintptr_t handle, uint32_t, KelvaneApiTunnelCut*))
 
 __attribute__((weak)) int32_t KelvaneAPIStreamBlocksGet(uintptr_t handle, uint8_t* buffer,
                                                         int32_t* length) {
@@ -69,6 +64,8 @@ __attribute__((weak)) int32_t KelvaneAPIDiskDumpGetStatus(uintptr_t handle,
 
 // What the subjects ask of each other.
 
+__attribute__((weak)) void visitArrivals(Unit&, int, uint64_t, uint64_t,
+                                         const std::function<void(const SentFrame&)>&) {}
 __attribute__((weak)) void diskHalt(Unit&) {}
 __attribute__((weak)) void diskStartFailed(Unit&, int32_t) {}
 

@@ -1,0 +1,59 @@
+import { beforeAll, expect, test } from "vitest";
+import * as capture from "../src/main/capture.ts";
+import { simPlug, simReset, simSet } from "./library.ts";
+import { handleOf, until } from "./testing.ts";
+
+beforeAll(async () => {
+  simReset();
+  simPlug();
+  await until(() => capture.deviceIds().length === 5);
+});
+
+const cut = {
+  enabled: true,
+  dropOthers: true,
+  innerIsIp: true,
+  keepArp: false,
+  offset: 38,
+  rules: [
+    { offset: 12, value: 8 },
+    { offset: 23, value: 47 },
+  ],
+  header: Buffer.from("0102030405060708090a0b0c0800", "hex"),
+};
+
+test("the cut of a port lies in its registers", () => {
+  const tap = handleOf("tap");
+  expect(capture.tunnelCutSet(tap, 1, cut)).toBe(true);
+  const block = capture.fpgaRead(tap, 0x01c0, 54)?.toString("hex");
+  expect(block).toBe(`07268c08972f${"00".repeat(28)}0102030405060708090a0b0c0800${"00".repeat(6)}`);
+  expect(capture.tunnelCutGet(tap, 1)).toMatchObject({ enabled: true, offset: 38, ruleCount: 2 });
+  expect(capture.tunnelCutGet(tap, 0)).toMatchObject({ enabled: false, ruleCount: 0 });
+
+  capture.fpgaWrite(tap, 0x01c0, Uint8Array.of(0));
+  expect(capture.tunnelCutGet(tap, 1)).toMatchObject({ enabled: false, dropOthers: false });
+  const tooFar = { ...cut, rules: [{ offset: 128, value: 0 }] };
+  expect(capture.tunnelCutSet(tap, 1, tooFar)).toBe(false);
+});
+
+test("an endpoint announces itself at once, and needs an address", () => {
+  const tap = handleOf("tap");
+  expect(capture.tunnelEndpointSet(tap, 0, true, [10, 0, 0, 5], 100)).toBe(true);
+  expect(capture.tunnelEndpointGet(tap, 0)).toMatchObject({
+    enabled: true,
+    ip: "10.0.0.5",
+    vlan: 100,
+    announcements: 1,
+  });
+  expect(capture.tunnelEndpointSet(tap, 0, true, [0, 0, 0, 0], 0)).toBe(true);
+  expect(capture.tunnelEndpointGet(tap, 0)).toMatchObject({ enabled: false, announcements: 0 });
+});
+
+test("older builds have neither", () => {
+  simSet("tap", "fpga", 448);
+  const tap = handleOf("tap");
+  expect(capture.tunnelEndpointSet(tap, 0, true, [10, 0, 0, 5], 0)).toBeNull();
+  expect(capture.tunnelCutSet(tap, 0, cut)).toBe(true);
+  simSet("tap", "fpga", 447);
+  expect(capture.tunnelCutSet(tap, 0, cut)).toBeNull();
+});
