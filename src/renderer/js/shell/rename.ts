@@ -14,8 +14,10 @@ export function renameDevice(device: DeviceRecord, name: HTMLElement): void {
   });
   field.value = device.alias ?? "";
 
+  let ended = false;
   const end = (keep: boolean) => {
-    if (!field.isConnected) return; // taking it out of the page makes it lose the focus again
+    if (ended) return; // taking the field out of the page makes it lose the focus once more
+    ended = true;
     const alias = field.value.trim() || null;
     field.replaceWith(name);
     if (!keep || alias === device.alias) return;

@@ -1,0 +1,246 @@
+/** The window's frame as a user meets it, fed as the application feeds it. */
+
+import { afterAll, afterEach, expect, it } from "vitest";
+import { closeBrowser, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
+import { listing, reading, unit } from "./units.ts";
+
+let w: TestWindow;
+
+const open = async (options?: WindowOptions) => {
+  w = await openWindow(options);
+};
+
+afterEach(async () => {
+  expect(w.complaints).toEqual([]);
+  await w.close();
+});
+afterAll(closeBrowser);
+
+const text = (selector: string) => w.page.$eval(selector, (found) => found.textContent);
+const texts = (selector: string) =>
+  w.page.$$eval(selector, (found) => found.map((each) => each.textContent));
+const activeTab = () => text(".tab.active");
+const activePage = () => text(".rail-item.active");
+const tabOf = (place: number) => `.tab.unit:nth-child(${place + 1})`;
+
+async function openPage(title: string): Promise<void> {
+  const items = await w.page.$$(".rail-item:not([hidden])");
+  for (const item of items) {
+    if ((await item.evaluate((found) => found.textContent)) === title) return item.click();
+  }
+  throw new Error(`No page ${title}`);
+}
+
+it("shows the unit that was unplugged where it was, whatever its new id is", async () => {
+  await open();
+  await w.push("onDevices", listing(unit(0), unit(1)));
+  await w.page.click(tabOf(0));
+  expect(await activeTab()).toBe("Heron+CAP02:00:00:00:00:00");
+  await w.page.click(tabOf(1));
+  await openPage("Device");
+  await w.push("onDevices", listing(unit(0)));
+  expect(await activeTab()).toBe("Home");
+  await w.push("onDevices", listing(unit(0), unit(7, { mac: unit(1).mac })));
+  expect(await activeTab()).toContain("00:01");
+  expect(await activePage()).toBe("Device");
+
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.click(tabOf(0)); // the user went on
+  await w.push("onDevices", listing(unit(0), unit(1)));
+  expect(await activeTab()).toContain("00:00");
+});
+
+it("counts a click that a refresh falls into, keeps the focus and moves nothing", async () => {
+  await open();
+  await w.push("onDevices", listing(unit(0), unit(1)));
+  await w.push("onSample", reading(0));
+  await w.page.click(tabOf(0));
+  await w.page.evaluate(() => {
+    const seen = globalThis as unknown as { shifts: number };
+    seen.shifts = 0;
+    new PerformanceObserver((list) => {
+      seen.shifts += list.getEntries().length;
+    }).observe({ type: "layout-shift" });
+  });
+  const refresh = async (on: boolean) => {
+    await w.push("onDevices", listing(unit(0), unit(1)));
+    const links = { raw: 1, a: true, b: on };
+    await w.push("onSample", reading(0, { links, capture: { running: on } as never }));
+    await w.push("onSample", reading(1, { capture: { running: on } as never }));
+  };
+
+  await w.page.focus(".capture-button");
+  for (let round = 0; round < 6; round++) await refresh(round % 2 === 0);
+  await new Promise((resolve) => setTimeout(resolve, 700)); // shifts after input do not count
+  for (let round = 0; round < 6; round++) await refresh(round % 2 === 0);
+  expect(await w.page.evaluate("document.activeElement.className")).toContain("capture-button");
+  expect(await w.page.evaluate("shifts")).toBe(0);
+
+  const box = await (await w.page.$(tabOf(1)))?.boundingBox();
+  await w.page.mouse.move((box?.x ?? 0) + 70, (box?.y ?? 0) + 10);
+  await w.page.mouse.down();
+  await refresh(true);
+  await w.page.mouse.up();
+  expect(await activeTab()).toContain("00:01");
+});
+
+it("says what each unit does, and takes silence for no news", async () => {
+  await open();
+  await w.push("onDevices", listing(unit(0), unit(1, { fpga: 353 })));
+  await w.page.click(tabOf(0));
+  const capture = { running: true } as never;
+  const links = { raw: 2, a: false, b: true };
+  await w.push("onSample", reading(0, { inline: true, links, speedMode: [false, true], capture }));
+  const shown = async () => [
+    await texts(".link-chip:not([hidden])"),
+    await text(".capture-button"),
+    await w.page.$eval(`${tabOf(0)} .mode-plate`, (plate) => plate.className),
+  ];
+  const capturing = [["Link · 1 Gb/s"], "Stop Capture", "mode-plate capturing"];
+  expect(await shown()).toEqual(capturing);
+  await w.push("onSample", { id: 0, at: Date.now(), selfTest: true, updating: true });
+  await w.push("onSample", reading(0, { inline: undefined, links: null, speedMode: null }));
+  expect(await shown()).toEqual(capturing);
+
+  const captureState = { kind: "memory", orphan: false } as never;
+  await w.push("onSample", reading(0, { capture: null, captureState }));
+  const elsewhere = [
+    ["Port A · 10 Gb/s", "Port B · 10 Gb/s"],
+    "Start Capture",
+    "mode-plate capturing",
+  ];
+  expect(await shown()).toEqual(elsewhere);
+});
+
+it("stays where a firmware is being written, for the keyboard too", async () => {
+  await open();
+  await w.push("onDevices", listing(unit(0), unit(1)));
+  await w.page.click(tabOf(0));
+  await w.push("onDevices", listing(unit(0, { updating: true }), unit(1)));
+  for (const elsewhere of [tabOf(1), ".tabs > .tab:first-child", ".tabs > .tab:last-child"]) {
+    await w.page.focus(elsewhere);
+    await w.page.keyboard.press("Enter");
+    expect(await activeTab()).toContain("00:00");
+  }
+  expect(await w.page.$eval(".page-area", (area) => (area as HTMLElement).inert)).toBe(true);
+  await w.push("onDevices", listing(unit(0), unit(1)));
+  await w.page.click(tabOf(1));
+  expect(await activeTab()).toContain("00:01");
+});
+
+it("opens the page that the command line names, once", async () => {
+  await open({ query: "page=DE%20vice&device=HERON" });
+  const copper = unit(0, { name: "Kelvane Wren", sfp: false, tenG: false });
+  await w.push("onDevices", listing());
+  await w.push("onDevices", listing(copper, unit(1, { name: "Kelvane Heron" })));
+  expect(await activeTab()).toContain("Heron");
+  expect(await activePage()).toBe("Device");
+  await w.page.click(".tabs > .tab");
+  await w.push("onDevices", listing(copper));
+  expect(await activeTab()).toBe("Home");
+});
+
+it("renames a unit in place", async () => {
+  await open();
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.click(tabOf(0));
+  const rename = async (name: string, key: "Enter" | "Escape") => {
+    await w.page.click(".device-name .icon-button");
+    if (name) await w.page.keyboard.type(name);
+    else await w.page.keyboard.press("Backspace");
+    await w.push("onSample", reading(0)); // a refresh leaves the field alone
+    await w.page.keyboard.press(key);
+    return [await text(".device-name"), await text(".tab.active .tab-label")];
+  };
+  const mac = unit(0).mac;
+  expect(await rename("Rack <b>4</b>", "Enter")).toEqual(["Rack <b>4</b>", "Rack <b>4</b>"]);
+  expect(await rename("no", "Escape")).toEqual(["Rack <b>4</b>", "Rack <b>4</b>"]);
+  expect(await w.page.evaluate(`localStorage.getItem("kv.alias.${mac}")`)).toBe("Rack <b>4</b>");
+  expect(await rename("", "Enter")).toEqual([mac, mac]);
+});
+
+it("brings a board back from its boot loader and leaves the last words in sight", async () => {
+  await open({
+    answers: {
+      fwBundled: () => ({ path: "/boot.img" }) as never,
+      recoveryBoot: () => 0,
+      fwStart: () => true,
+      fwProgress: () => ({ ret: 0, progress: 100 }),
+      restartDevice: () => true,
+    },
+  });
+  await w.push("onDevices", { ...listing(unit(0)), recovery: true } as never);
+  await w.page.click(".recovery button");
+  await w.push("onDevices", listing(unit(0), unit(4)));
+  const says = (words: string) =>
+    w.page.waitForFunction(
+      (wanted) => document.querySelector(".recovery:not([hidden])")?.textContent?.includes(wanted),
+      {},
+      words,
+    );
+  await says("restarting");
+  await w.push("onDevices", listing(unit(0)));
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  await w.push("onDevices", listing(unit(0), unit(5, { mac: unit(4).mac })));
+  await says("recovered — the firmware is in its flash");
+  expect(w.calls.find(({ method }) => method === "fwStart")?.args).toEqual([4, "/boot.img", 1]);
+});
+
+it("reports the pages and names the file after them", async () => {
+  await open({ answers: { saveReport: (_document, name) => `/tmp/${name}` } });
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.click(tabOf(0));
+  await openPage("Device");
+  const outcome = (await w.page.evaluate(`kvReport(false, "html", "/tmp/x.html")`)) as object;
+  expect(outcome).toEqual({
+    sections: 1,
+    saved: expect.stringMatching(/^\/tmp\/Kelvane-Heron--device-\d{4}-\d\d-\d{6}\.html$/),
+  });
+  const [document, , options] = w.calls.find(({ method }) => method === "saveReport")?.args ?? [];
+  expect(document).toMatchObject({ title: "Kelvane report - Device" });
+  expect(options).toEqual({ dest: "/tmp/x.html", format: "html" });
+});
+
+it("leaves nothing behind of units that are gone", { timeout: 60_000 }, async () => {
+  await open();
+  await w.page.evaluate(() => {
+    const counts = globalThis as unknown as { timers: Set<number> };
+    counts.timers = new Set();
+    const { setInterval: start, clearInterval: stop } = window;
+    Object.assign(window, {
+      setInterval(...args: Parameters<typeof start>) {
+        const timer = start(...args) as unknown as number;
+        counts.timers.add(timer);
+        return timer;
+      },
+      clearInterval(timer: number) {
+        counts.timers.delete(timer);
+        stop(timer);
+      },
+    });
+  });
+  const devtools = await w.page.createCDPSession();
+  const remains = async () => {
+    await w.page.evaluate(() => new Promise(requestAnimationFrame));
+    await devtools.send("HeapProfiler.collectGarbage");
+    await devtools.send("HeapProfiler.collectGarbage");
+    const { Nodes, JSEventListeners } = await w.page.metrics();
+    return { Nodes, JSEventListeners, timers: await w.page.evaluate("timers.size") };
+  };
+  const round = async (id: number) => {
+    await w.push("onDevices", listing(unit(id, { mac: unit(0).mac })));
+    await w.push("onSample", reading(id));
+    await w.page.evaluate("document.querySelector('.tab.unit').click()");
+    const items = await w.page.$$(".rail-item:not([hidden])");
+    for (const item of items) {
+      await item.evaluate((button) => (button as HTMLElement).click());
+      await item.dispose();
+    }
+    await w.push("onSample", reading(id));
+    await w.push("onDevices", listing());
+  };
+  for (let id = 0; id < 5; id++) await round(id);
+  const before = await remains();
+  for (let id = 5; id < 55; id++) await round(id);
+  expect(await remains()).toEqual(before);
+});
