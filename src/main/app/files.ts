@@ -1,0 +1,76 @@
+/** What the window saves, and the folders and files it opens on the desktop. */
+
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join, normalize, resolve } from "node:path";
+import { appRoot } from "../../core/approot.ts";
+import type { Done } from "../../core/shared/bridge.ts";
+import type { Event } from "../../core/shared/reading.ts";
+import type { AppContext, AppHandlers } from "./context.ts";
+import { messageOf } from "./failure.ts";
+
+const SOURCE_WIDTH = 8;
+
+const logLine = ({ at, source, message }: Event) =>
+  `${new Date(at).toISOString()}  ${source.padEnd(SOURCE_WIDTH)}  ${message}\n`;
+
+export function fileHandlers({ shell, host, devices }: AppContext) {
+  const { documents } = shell.paths;
+
+  async function saveText(name: string, text: string): Promise<boolean> {
+    const path = await shell.dialogs.saveFile({
+      path: join(documents, name),
+      filters: [{ name: "Text", extensions: ["txt"] }],
+    });
+    if (!path) return false;
+    writeFileSync(path, text);
+    return true;
+  }
+
+  async function open<Extra>(path: string, extra: Extra): Promise<Done<Extra>> {
+    const error = await shell.openPath(path);
+    return error ? { error } : { ok: true, ...extra };
+  }
+
+  return {
+    async logExport(id) {
+      const events = devices.has(id) && (await host.logCall<Event[]>(id, "all"));
+      if (!events || events.length === 0) return false;
+      return saveText("kelvane-log.txt", events.map(logLine).join(""));
+    },
+
+    selfTestExport: (text, name) => saveText(name || "kelvane-selftest.txt", text),
+
+    openNotices() {
+      const notices = join(appRoot(), "THIRD-PARTY-NOTICES.txt");
+      return existsSync(notices)
+        ? open(notices, {})
+        : { error: "the notices file is missing from this installation" };
+    },
+
+    defaultDir: () => documents,
+
+    pickDirectory: (current) => shell.dialogs.chooseFolder(current ? { folder: current } : {}),
+
+    openDirectory(dir) {
+      const folder = resolve(dir || documents);
+      try {
+        // Fails for a file of that name, so nothing but a folder is ever opened.
+        mkdirSync(folder, { recursive: true });
+      } catch (error) {
+        return { error: `cannot create ${folder}: ${messageOf(error)}` };
+      }
+      return open(folder, { dir: folder });
+    },
+
+    async captureStart(id, config) {
+      const directory = normalize(config.directory || documents);
+      try {
+        mkdirSync(directory, { recursive: true });
+      } catch {
+        // The device library refuses a folder that is not there, and says why.
+      }
+      const answer = await host.capCall<Done>(id, "start", [{ ...config, directory }]);
+      return answer ?? { error: "device gone" };
+    },
+  } satisfies Partial<AppHandlers>;
+}

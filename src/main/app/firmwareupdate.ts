@@ -1,0 +1,85 @@
+/** Firmware images on their way into a unit. */
+
+import * as firmware from "../firmware.ts";
+import * as fwseal from "../fwseal.ts";
+import type { AppContext, AppHandlers } from "./context.ts";
+import { messageOf } from "./failure.ts";
+
+const STILL_WRITING = -13;
+const WATCH_MS = 1000;
+const CANNOT_OPEN = -3;
+const NO_ANSWER = -11;
+
+export function firmwareHandlers({ shell, host, devices }: AppContext) {
+  /** The opened image that is being written to each unit. */
+  const opened = new Map<number, string>();
+  let watch: NodeJS.Timeout | undefined;
+
+  function end(id: number): void {
+    const file = opened.get(id);
+    if (file) fwseal.release(file);
+    opened.delete(id);
+    if (opened.size === 0) clearInterval(watch);
+  }
+
+  /** The window may stop asking, and a unit may go away: the device list tells as well. */
+  function remember(id: number, file: string): void {
+    end(id);
+    opened.set(id, file);
+    clearInterval(watch);
+    watch = setInterval(() => {
+      for (const unit of [...opened.keys()]) if (!devices.get(unit)?.info.updating) end(unit);
+    }, WATCH_MS).unref();
+  }
+
+  /** The image as a file that can be written; null, and a line in the log, when it is refused. */
+  function plainFile(file: string, tag: string): string | null {
+    if (!fwseal.isSealed(file)) return file;
+    try {
+      return fwseal.materialise(file);
+    } catch (error) {
+      console.log(`[${tag}] ${file}: ${messageOf(error)}`);
+      return null;
+    }
+  }
+
+  return {
+    fwBundled: firmware.forDevice,
+    fwBundledList: firmware.forKind,
+
+    fwPick: () =>
+      shell.dialogs.openFile({
+        filters: [
+          { name: "Kelvane firmware", extensions: ["img", "bin", "psu", "bit"] },
+          { name: "All files", extensions: ["*"] },
+        ],
+      }),
+
+    async fwStart(id, file, kind) {
+      const image = plainFile(file, "fw");
+      if (image === null) return false;
+      const started = (await host.capCall(id, "fwUpdateStart", [image, kind])) === true;
+      if (started && image !== file) remember(id, image);
+      else if (image !== file) fwseal.release(image);
+      return started;
+    },
+
+    async fwProgress(id) {
+      const answer = await host.capCall<{ ret: number; progress: number }>(id, "fwUpdateProgress");
+      if (answer && answer.ret !== STILL_WRITING) end(id);
+      return answer;
+    },
+
+    /** The device library does this without a unit: the only one here may be the broken one. */
+    async recoveryBoot(file) {
+      const image = plainFile(file, "recovery");
+      if (image === null) return CANNOT_OPEN;
+      try {
+        const [id = 0] = devices.keys();
+        return (await host.capCall<number>(id, "recoveryBoot", [image])) ?? NO_ANSWER;
+      } finally {
+        if (image !== file) fwseal.release(image);
+      }
+    },
+  } satisfies Partial<AppHandlers>;
+}

@@ -1,0 +1,191 @@
+/** Turns a capture file, classic pcap or pcapng, into frames that the generator can replay. */
+
+import { hasTrailingFcs, MAX_FRAME_BYTES, preambleBytes, withoutFcs } from "./frame.ts";
+
+export interface CapturedFrame {
+  data: Uint8Array;
+  tsNs: bigint;
+  preamble: number;
+  /** The capture interface it was recorded on, where the file tells. */
+  iface?: number;
+}
+
+export interface CaptureReadResult {
+  frames: CapturedFrame[];
+  /** Packets passed over because they were sliced, empty or too long. */
+  skipped: number;
+  /** Empty, or why there are no frames. */
+  error: string;
+  /** How many interfaces a pcapng file describes. */
+  ifaces?: number;
+}
+
+const MAX_READ_FRAMES = 20_000;
+/** No capture program writes longer packets: beyond this, a length is damage. */
+const MAX_PACKET_BYTES = 0x40000;
+const NS_PER_SECOND = 1_000_000_000n;
+
+const SLICED = `Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most ${MAX_FRAME_BYTES} bytes`;
+
+/** What follows from a file's first four bytes, read as little endian. */
+const PCAP_KINDS: ReadonlyMap<number, { little: boolean; nsPerTick: bigint }> = new Map([
+  [0xa1b2c3d4, { little: true, nsPerTick: 1000n }],
+  [0xa1b23c4d, { little: true, nsPerTick: 1n }],
+  [0xd4c3b2a1, { little: false, nsPerTick: 1000n }],
+  [0x4d3cb2a1, { little: false, nsPerTick: 1n }],
+]);
+
+/** A damaged record ends the reading; what was read before it is kept. */
+export function readCapture(bytes: Uint8Array): CaptureReadResult {
+  const refuse = (error: string) => ({ frames: [], skipped: 0, error });
+  if (bytes.length < 24) return refuse("Not a capture file");
+  const file = new CaptureReader(bytes);
+  const magic = file.view.getUint32(0, true);
+  const pcap = PCAP_KINDS.get(magic);
+  if (pcap) readPcap(file, pcap.little, pcap.nsPerTick);
+  else if (magic === SECTION_HEADER) readPcapng(file);
+  else return refuse("Not a pcap or pcapng file");
+
+  const { frames, skipped, ifaces } = file;
+  if (frames.length === 0) {
+    return { frames, skipped, ifaces, error: skipped ? SLICED : "No frames found in the file" };
+  }
+  settlePreambles(frames);
+  for (const frame of frames) {
+    if (frame.preamble === 0 && hasTrailingFcs(frame.data)) frame.data = withoutFcs(frame.data);
+  }
+  return { frames, skipped, ifaces, error: "" };
+}
+
+interface Packet {
+  at: number;
+  captured: number;
+  original: number;
+  /** The bytes there are for it. */
+  room: number;
+  tsNs: bigint;
+  iface?: number;
+}
+
+class CaptureReader {
+  readonly frames: CapturedFrame[] = [];
+  readonly view: DataView;
+  skipped = 0;
+  ifaces: number | undefined;
+
+  constructor(private readonly bytes: Uint8Array) {
+    this.view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+  }
+
+  /** Whether a record that starts here, with so many bytes before its content, can be read. */
+  hasNext(at: number, headBytes: number): boolean {
+    return this.bytes.length - at >= headBytes && this.frames.length < MAX_READ_FRAMES;
+  }
+
+  /** A sliced frame is never replayed cut short. Only an FCS may be missing from the file. */
+  take({ at, captured, original, room, tsNs, iface }: Packet): void {
+    const complete = captured === original || captured === original - 4;
+    if (!complete || captured < 1 || captured > MAX_FRAME_BYTES || captured > room) {
+      this.skipped += 1;
+      return;
+    }
+    // A copy: the file's bytes, of up to 256 MiB, can go.
+    const data = new Uint8Array(this.bytes.subarray(at, at + captured));
+    this.frames.push({ data, tsNs, preamble: 0, ...(iface !== undefined && { iface }) });
+  }
+}
+
+function readPcap(file: CaptureReader, little: boolean, nsPerTick: bigint): void {
+  const { view } = file;
+  const word = (at: number) => view.getUint32(at, little);
+  let at = 24;
+  while (file.hasNext(at, 16)) {
+    const captured = word(at + 8);
+    const room = view.byteLength - at - 16;
+    if (captured > MAX_PACKET_BYTES || captured > room) return;
+    const tsNs = BigInt(word(at)) * NS_PER_SECOND + BigInt(word(at + 4)) * nsPerTick;
+    file.take({ at: at + 16, captured, original: word(at + 12), room, tsNs });
+    at += 16 + captured;
+  }
+}
+
+const SECTION_HEADER = 0x0a0d0d0a;
+const INTERFACE_DESCRIPTION = 1;
+const SIMPLE_PACKET = 3;
+const ENHANCED_PACKET = 6;
+const BIG_ENDIAN_MAGIC = 0x1a2b3c4d;
+const DEFAULT_TICKS = 1_000_000n;
+
+function readPcapng(file: CaptureReader): void {
+  const { view } = file;
+  let little = true;
+  /** The ticks per second of each interface of the section. */
+  let resolutions: bigint[] = [];
+  const word = (at: number) => view.getUint32(at, little);
+  file.ifaces = 0;
+
+  let at = 0;
+  while (file.hasNext(at, 12)) {
+    // The section header's type reads the same in either order.
+    if (word(at) === SECTION_HEADER) {
+      little = view.getUint32(at + 8, false) !== BIG_ENDIAN_MAGIC;
+      resolutions = [];
+    }
+    const length = word(at + 4);
+    if (length < 12 || length % 4 !== 0 || at + length > view.byteLength) return;
+    const type = word(at);
+    if (type === INTERFACE_DESCRIPTION && length >= 20) {
+      file.ifaces += 1;
+      resolutions.push(ticksPerSecond(view, at + 16, at + length - 4, little));
+    } else if (type === ENHANCED_PACKET && length >= 32) {
+      const iface = word(at + 8);
+      const ticks = (BigInt(word(at + 12)) << 32n) | BigInt(word(at + 16));
+      file.take({
+        at: at + 28,
+        captured: word(at + 20),
+        original: word(at + 24),
+        room: length - 32,
+        tsNs: nanoseconds(ticks, resolutions[iface] ?? DEFAULT_TICKS),
+        iface,
+      });
+    } else if (type === SIMPLE_PACKET && length >= 16) {
+      const original = word(at + 8);
+      file.take({ at: at + 12, captured: original, original, room: length - 16, tsNs: 0n });
+    }
+    at += length;
+  }
+}
+
+const TIME_RESOLUTION = 9;
+
+/** Reads the options of an interface description for its resolution. */
+function ticksPerSecond(view: DataView, from: number, to: number, little: boolean): bigint {
+  let at = from;
+  while (at + 4 <= to) {
+    const code = view.getUint16(at, little);
+    const length = view.getUint16(at + 2, little);
+    if (code === 0) break;
+    if (code === TIME_RESOLUTION && length >= 1 && at + 4 < to) {
+      const value = view.getUint8(at + 4);
+      return (value & 0x80 ? 2n : 10n) ** BigInt(value & 0x7f);
+    }
+    at += 4 + Math.ceil(length / 4) * 4;
+  }
+  return DEFAULT_TICKS;
+}
+
+/** Whole seconds and the rest apart, in exact integers. */
+function nanoseconds(ticks: bigint, perSecond: bigint): bigint {
+  const rest = ((ticks % perSecond) * NS_PER_SECOND) / perSecond;
+  return BigInt.asUintN(64, (ticks / perSecond) * NS_PER_SECOND + rest);
+}
+
+/**
+ * Decided for the file as a whole, so that a payload which merely begins like a preamble is not
+ * read as one.
+ */
+function settlePreambles(frames: readonly CapturedFrame[]): void {
+  const found = frames.map(({ data }) => preambleBytes(data));
+  if (found.filter((count) => count > 0).length * 4 < frames.length * 3) return;
+  for (const [index, frame] of frames.entries()) frame.preamble = found[index] ?? 0;
+}
