@@ -201,6 +201,93 @@ it("reports the pages and names the file after them", async () => {
   expect(options).toEqual({ dest: "/tmp/x.html", format: "html" });
 });
 
+/** Gives the unit a Packet Generator page that does as it is told and says what it was asked. */
+async function givePage(id: number): Promise<void> {
+  await w.page.evaluate((id) => {
+    const { shell } = globalThis as unknown as {
+      shell: { pageCache: Map<number, { pages: unknown[] }> };
+    };
+    const asked: unknown[] = [];
+    let running = false;
+    const page = {
+      title: "Packet Generator",
+      root: document.createElement("div"),
+      signal: { busy: false, alert: false, good: false },
+      asked,
+      anyRunning: () => running,
+      syncRunning: async () => running,
+      startAll: async () => {
+        running = true;
+      },
+      stopAll: async () => {
+        running = false;
+      },
+      importCapture: async (frames: { name: string }) => asked.push(frames.name),
+    };
+    shell.pageCache.get(id)?.pages.splice(8, 1, page);
+    Object.assign(globalThis, { page });
+  }, id);
+}
+
+const WITH_STATE = `
+  import { shell } from "./shell/state.ts";
+  import "./app.ts";
+  globalThis.shell = shell;`;
+
+it("remembers what a page has to tell until it is opened", async () => {
+  await open({ code: WITH_STATE });
+  await w.push("onDevices", listing(unit(0)));
+  await givePage(0);
+  await w.page.click(tabOf(0));
+  await openPage("Device");
+  const dots = async (signal: string) => {
+    await w.page.evaluate(`Object.assign(page.signal, ${signal})`);
+    await w.push("onSample", reading(0));
+    return w.page.$$eval(".rail-item .dot:not([hidden])", (all) => all.map((dot) => dot.className));
+  };
+  expect(await dots("{ busy: true }")).toEqual(["dot busy"]);
+  expect(await dots("{ good: true }")).toEqual(["dot ok"]);
+  expect(await dots("{ alert: true }")).toEqual(["dot bad"]);
+  expect(await dots("{ good: true }")).toEqual(["dot bad"]);
+  await openPage("Packet Generator");
+  expect(await dots("{ alert: true }")).toEqual(["dot busy"]);
+  await openPage("Device");
+  expect(await dots("{ busy: false }")).toEqual([]);
+});
+
+it("hands frames from Wireshark to the unit that can generate them", async () => {
+  let waiting: string | null = "first";
+  const pktgenTakeImport = () => {
+    const name = waiting;
+    waiting = null;
+    return name === null ? null : { name, skipped: 0, ifaces: 1, frames: [{} as never] };
+  };
+  await open({ code: WITH_STATE, answers: { pktgenTakeImport } });
+  await w.push("onDevices", listing(unit(0), unit(1, { fpgaKind: "generator" })));
+  await givePage(1);
+  await w.push("onPktgenImport", {});
+  await w.page.waitForFunction("page.asked.length === 1");
+  expect(await activeTab()).toContain("GEN");
+
+  await w.page.click(".capture-button");
+  expect(await text(".capture-button")).toBe("Stop Generator");
+  await w.page.click(".capture-button");
+  expect(await text(".capture-button")).toBe("Start Generator");
+
+  const generators = [0, 1].map((id) => unit(id, { fpgaKind: "generator" }));
+  await w.push("onDevices", listing(...generators));
+  waiting = "second";
+  await w.push("onPktgenImport", {});
+  const chosen = await w.page.waitForSelector(".dialog button.primary"); // the one on screen first
+  expect(await texts(".dialog button")).toEqual([
+    "Cancel",
+    "Heron+ 02:00:00:00:00:01",
+    "Heron+ 02:00:00:00:00:00",
+  ]);
+  await chosen?.click();
+  await w.page.waitForFunction("page.asked.length === 2");
+});
+
 it("leaves nothing behind of units that are gone", { timeout: 60_000 }, async () => {
   await open();
   await w.page.evaluate(() => {
