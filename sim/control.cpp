@@ -65,8 +65,14 @@ int32_t getFleetKey(std::string_view key, std::string& out) {
   if (key == "loader") return tell(all.loader);
   if (key == "strict") return tell(all.strict);
   if (key == "leaks") return tell(all.leaks);
-  if (key == "speed") return out = format("%g", all.speed), Success;
-  if (key == "trace") return out = all.trace, Success;
+  if (key == "speed") {
+    out = format("%g", all.speed);
+    return Success;
+  }
+  if (key == "trace") {
+    out = all.trace;
+    return Success;
+  }
   if (key == "units") {
     out.clear();
     for (uint32_t i = 0; i < unitCount(); i++) out += (i ? " " : "") + std::string(unitAt(i).name);

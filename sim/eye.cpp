@@ -218,7 +218,10 @@ constexpr const char* faultNames[] = {"none", "silent", "lost", "noband", "twice
 
 bool parseModel(std::string_view text, EyeModel& out) {
   for (const NamedModel& named : models) {
-    if (text == named.name) return out = named.model, true;
+    if (text == named.name) {
+      out = named.model;
+      return true;
+    }
   }
   const auto parts = split(text, ',');
   double values[4];
@@ -250,14 +253,20 @@ int32_t eyeSet(Unit& unit, const Key& key, std::string_view value) {
   }
   if (key.rest != "fault") return NotExist;
   for (size_t i = 0; i < std::size(faultNames); i++) {
-    if (value == faultNames[i]) return unit.eye.fault = EyeFault(i), Success;
+    if (value == faultNames[i]) {
+      unit.eye.fault = EyeFault(i);
+      return Success;
+    }
   }
   return refuse("eye.fault takes none, silent, lost, noband, twice or first");
 }
 
 int32_t eyeGet(Unit& unit, const Key& key, std::string& out) {
   if (key.name != "eye" || (key.port < 0 && key.rest != "fault")) return NotExist;
-  if (key.port < 0) return out = faultNames[size_t(unit.eye.fault)], Success;
+  if (key.port < 0) {
+    out = faultNames[size_t(unit.eye.fault)];
+    return Success;
+  }
   const EyeModel& model = unit.eye.model[key.port];
   out = format("%g,%g,%g,%g", model.deterministic, model.random, model.opening, model.noise);
   return Success;

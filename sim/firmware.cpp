@@ -15,6 +15,8 @@ constexpr uint32_t softwarePart = 1, bitstreamPart = 2;
 constexpr const char* job = "update";
 constexpr const char* extensions[2] = {".sw", ".hw"};
 
+// The flashes are files beside the state. They change under the lock, short as they are, so that they
+// always agree with it.
 std::string flashFile(const Unit& unit, int part) {
   return stateFolder() + unit.name + extensions[part];
 }
@@ -109,7 +111,10 @@ void endUpdate(Unit& unit, const uint32_t (&written)[2], bool begun, int32_t cod
   releaseJob(unit, job);
 }
 
-void cutOff(Unit& unit) { endUpdate(unit, unit.flash.written, true, NoDev); }
+// Its process is gone, or the unit was. A file that was refused had never reached the flash.
+void cutOff(Unit& unit) {
+  endUpdate(unit, unit.flash.written, unit.flash.endsAt != 0, NoDev);
+}
 
 std::string utf8(const wchar_t* text) {
   std::string out;

@@ -64,6 +64,8 @@ test.each([
 ])("%s is only refused by the progress", async (_, file, kind, code) => {
   const gen = handleOf("gen");
   expect((await update(gen, file(), kind)).code).toBe(code);
+  // Nor does it harm when nobody asks for the progress.
+  expect(capture.firmwareUpdateStart(gen, file(), kind)).toBe(true);
   expect(existsSync(flash("gen.hw"))).toBe(false);
   expect(capture.versions(await restarted("gen"))?.fpga).toBe(496);
 });

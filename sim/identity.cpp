@@ -98,17 +98,21 @@ bool parseBytes(std::string_view text, uint8_t* out, size_t count, char sign, bo
   return true;
 }
 
+constexpr const char* returnNames[] = {"back", "same", "never", "loader"};
+constexpr uint64_t usualReturn = 4000 * millisecond;
+
 int32_t setRestart(Unit& unit, std::string_view value) {
+  for (size_t i = 0; i < std::size(returnNames); i++) {
+    if (value != returnNames[i]) continue;
+    unit.restart = Return(i);
+    unit.returnDelay = usualReturn;
+    return Success;
+  }
   int64_t delay;
-  unit.returnDelay = 4000 * millisecond;
-  unit.restart = Return::Back;
-  if (value == "back") return Success;
-  if (value == "same") return unit.restart = Return::Same, Success;
-  if (value == "never") return unit.restart = Return::Never, Success;
-  if (value == "loader") return unit.restart = Return::Loader, Success;
   if (!parseNumber(value, delay) || delay < 0) {
     return refuse("restart takes back, same, never, loader or milliseconds");
   }
+  unit.restart = Return::Back;
   unit.returnDelay = uint64_t(delay) * millisecond;
   return Success;
 }
@@ -226,10 +230,9 @@ int32_t identityGet(Unit& unit, const Key& key, std::string& out) {
   } else if (key.name == "role") {
     out = unit.generatorRole ? "1" : "0";
   } else if (key.name == "restart") {
-    const char* const names[] = {"back", "same", "never", "loader"};
-    const uint64_t delay = unit.returnDelay / millisecond;
-    out = unit.restart == Return::Back && delay != 4000 ? format("%llu", (unsigned long long)delay)
-                                                        : names[size_t(unit.restart)];
+    out = unit.returnDelay == usualReturn
+              ? returnNames[size_t(unit.restart)]
+              : format("%llu", (unsigned long long)(unit.returnDelay / millisecond));
   } else {
     return NotExist;
   }
