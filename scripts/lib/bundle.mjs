@@ -21,6 +21,7 @@ const PROGRAMS = {
   devicehost: "src/main/devicehost.ts",
   "kelvane-cmd": "src/cli/main.ts",
   capture: "src/main/capture.ts",
+  fwseal: "src/main/fwseal.ts",
   sim: "sim/control.ts",
 };
 
@@ -33,6 +34,12 @@ function newest(folder) {
   }
   return time;
 }
+
+/** What runs in the window before its own scripts, and reaches it as text. */
+const PAGE_SCRIPTS = {
+  bridge: "src/main/bridge.ts",
+  desk: "src/shell/page/desk.ts",
+};
 
 /** Whether `dist` is older than what it is made from. */
 export function isStale() {
@@ -81,6 +88,16 @@ export async function bundle() {
     outdir: join(DIST, "renderer"),
     platform: "browser",
     target: "chrome120",
+  });
+  await build({
+    ...common,
+    entryPoints: PAGE_SCRIPTS,
+    outdir: join(DIST, "page"),
+    format: "iife",
+    platform: "browser",
+    target: "chrome120",
+    loader: { ".css": "text" },
+    sourcemap: false,
   });
   mkdirSync(join(DIST, "renderer"), { recursive: true });
   for (const part of ["index.html", "styles", "assets"]) {

@@ -9,6 +9,8 @@ export interface Shell {
   readonly paths: ShellPaths;
   readonly theme: ShellTheme;
   readonly dialogs: ShellDialogs;
+  /** What this process was started with. */
+  readonly launch: Launch;
   /** The system's regional format, such as "de-CH"; empty when it names none. */
   readonly locale: string;
   /**
@@ -23,8 +25,6 @@ export interface Shell {
   fork(module: string, options: { name: string; env: NodeJS.ProcessEnv }): ChildProcess;
   /** Opens a file or folder as the desktop would; answers why not, or an empty text. */
   openPath(path: string): Promise<string>;
-  /** Ends what the shell started. The process itself ends by its own means. */
-  close(): Promise<void>;
 }
 
 export interface ShellPaths {
@@ -36,7 +36,7 @@ export interface ShellPaths {
   readonly temp: string;
 }
 
-/** A later start's command line, its executable first, and the folder its paths are meant from. */
+/** A start's command line, its executable first, and the folder its paths are meant from. */
 export interface Launch {
   readonly argv: readonly string[];
   readonly cwd: string;
@@ -52,7 +52,6 @@ export interface ShellTheme {
 }
 
 export interface FileFilter {
-  /** English; translated where it is shown. */
   readonly name: string;
   /** Without the dot; "*" is every file. */
   readonly extensions: readonly string[];
@@ -105,22 +104,17 @@ export interface WindowOptions {
   readonly folder: string;
   readonly page: string;
   readonly query: string;
-  /** An icon for window and task bar, where the system takes one from the window. */
-  readonly icon: string;
   readonly width: number;
   readonly height: number;
   readonly minWidth: number;
   readonly minHeight: number;
-  /** What the window shows before the page paints. */
-  readonly background: string;
+  /** What the window shows before the page paints, in the desktop's theme. */
+  readonly background: { readonly light: string; readonly dark: string };
   /** Developer tools can be opened, and the browser's own keys and menus work. */
   readonly developer: boolean;
   /** Open the developer tools at once. */
   readonly devTools: boolean;
-  /**
-   * Runs before the page's own scripts, as the body of a function of `call` and `onPush`: the only
-   * way out of the page.
-   */
+  /** A script that runs before the page's own and opens the port named `port`: its only way out. */
   readonly bridge: string;
   /** Answers the page's calls. What it throws fails the call in the page. */
   answer(method: string, payload: unknown): unknown;
@@ -137,7 +131,7 @@ export interface WindowEvents {
   /** A warning or an error on the page's console. */
   complaint(source: string, line: number, message: string): void;
   gone(reason: string): void;
-  loadFailed(code: number | string, description: string): void;
+  loadFailed(code: string, description: string): void;
   closed(): void;
 }
 
@@ -145,6 +139,6 @@ export interface ShellWindow {
   /** Reaches the page's push listener. */
   push(name: string, payload: unknown): void;
   /** Restores, shows and focuses the window. */
-  bringForward(): void;
+  bringForward(): Promise<void>;
   close(): Promise<void>;
 }

@@ -343,8 +343,8 @@ export interface BridgeRoute {
   readonly unlisted?: null | false | 1;
   /** Arguments that are base64 text here and bytes beyond: one buffer, or the `data` of records. */
   readonly bytesIn?: { readonly [arg: string]: "bytes" | "records" };
-  /** The same for the answer: all of it, its `data`, that of a list, or that of each entry's rows. */
-  readonly bytesOut?: "bytes" | "data" | "records" | "rows";
+  /** The same for the answer: all of it, or its `data`. */
+  readonly bytesOut?: "bytes" | "data";
   /** The event that a success adds to the unit's log. */
   readonly event?: string;
 }
@@ -518,13 +518,9 @@ export const BRIDGE: { readonly [Name in BridgeMethod]: BridgeRoute } = {
 
   pktgenFrameSets: frames("sets"),
   pktgenTemplates: frames("templates"),
-  pktgenTemplatesAll: { ...frames("templatesAll"), bytesOut: "rows" },
-  pktgenTemplate: { ...frames("template", "templateId"), bytesOut: "records" },
-  pktgenWrap: {
-    ...frames("wrap", "kind", "frame"),
-    bytesIn: { frame: "bytes" },
-    bytesOut: "bytes",
-  },
+  pktgenTemplatesAll: frames("templatesAll"),
+  pktgenTemplate: frames("template", "templateId"),
+  pktgenWrap: frames("wrap", "kind", "frame"),
 
   selfTestStart: host("self", "start", "options"),
   selfTestStop: host("self", "stop"),

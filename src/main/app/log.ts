@@ -1,0 +1,63 @@
+/** The one log of all processes, and the marks of a timed start. */
+
+import { appendFileSync, mkdirSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+
+const LARGEST = 2 * 1024 * 1024;
+
+/** When this process was created: what every start-up mark counts from, ms since the epoch. */
+export const T0 = Math.round(performance.timeOrigin);
+export const TIMING = Boolean(process.env.KV_TIMING);
+
+let logPath: string | null = null;
+
+/** From now on, what goes to the console goes to the log as well, once there is one. */
+export function teeConsole(): void {
+  for (const level of ["log", "error", "warn"] as const) {
+    const write = console[level].bind(console);
+    console[level] = (...line: unknown[]) => {
+      write(...line);
+      append(line);
+    };
+  }
+  // A closed terminal must not end the Manager.
+  process.stdout.on("error", () => {});
+  process.stderr.on("error", () => {});
+}
+
+function append(line: readonly unknown[]): void {
+  if (!logPath) return;
+  try {
+    const texts = line.map((part) => (typeof part === "string" ? part : JSON.stringify(part)));
+    appendFileSync(logPath, `${new Date().toISOString()} ${texts.join(" ")}\n`);
+  } catch {
+    // That line is missing; the console has it.
+  }
+}
+
+export function openLog(folder: string, version: string): void {
+  try {
+    const path = join(folder, "manager.log");
+    const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+    if (size > LARGEST) truncateSync(path);
+    logPath = path;
+    console.log(`[manager ${version} started]`);
+  } catch {
+    logPath = null;
+  }
+}
+
+/** Where the maker's Wireshark plugin finds the Manager. */
+export function writeLocation(appData: string, application: string): void {
+  try {
+    const path = join(appData, "Ostevar", "manager-path.txt");
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, `${process.execPath}\n${application}\n`);
+  } catch {
+    // The plugin then asks for the Manager's place.
+  }
+}
+
+export function mark(what: string): void {
+  if (TIMING) console.log(`[t+${String(Date.now() - T0).padStart(5)} ms] main: ${what}`);
+}

@@ -1,0 +1,125 @@
+/** The life of the Manager: one instance, one log, one device host, one window. */
+
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { appRoot } from "../../core/approot.ts";
+import { createShell } from "../../shell/browsershell.ts";
+import type { ShellWindow } from "../../shell/shell.ts";
+import { importArg, isHandoff } from "./args.ts";
+import { createAnswers } from "./calls.ts";
+import type { AppContext, AppHandlers } from "./context.ts";
+import { createHostLink } from "./hostlink.ts";
+import { mark, openLog, T0, teeConsole, writeLocation } from "./log.ts";
+import { createPushes } from "./push.ts";
+import { createWindow } from "./window.ts";
+
+/** A firmware write that has not ended by then is not waited for any longer. */
+const LAST_WRITE_MS = 300_000;
+const WRITE_CHECK_MS = 500;
+
+export async function start(): Promise<void> {
+  teeConsole();
+  const shell = createShell("Kelvane Manager");
+  const { push, to } = createPushes();
+  let pendingImport = importArg(shell.launch);
+  let window: Promise<ShellWindow> | null = null;
+  let lastWrite: NodeJS.Timeout | undefined;
+
+  const isFirst = await shell.claimInstance((launch) => {
+    showWindow().catch(fail);
+    const request = importArg(launch);
+    if (!request) return;
+    pendingImport = request;
+    push("onPktgenImport", {});
+  });
+  if (!isFirst) process.exit(0);
+
+  const { version } = JSON.parse(readFileSync(join(appRoot(), "package.json"), "utf8"));
+  openLog(shell.paths.userData, version);
+  writeLocation(shell.paths.appData, appRoot());
+
+  const host = createHostLink({
+    push,
+    fork: () =>
+      shell.fork(join(appRoot(), "dist/devicehost.mjs"), {
+        name: "kelvane-device-host",
+        env: { ...process.env, KV_T0: String(T0) },
+      }),
+  });
+  const context: AppContext = {
+    shell,
+    push,
+    host: host.calls,
+    devices: host.devices,
+    isHandoff,
+    takeImport() {
+      const request = pendingImport;
+      pendingImport = null;
+      return request;
+    },
+  };
+  const answer = createAnswers(context, {
+    getTheme: () => ({ dark: shell.theme.dark }),
+    async setTheme(mode: string) {
+      await shell.theme.setSource(mode === "light" || mode === "dark" ? mode : "system");
+      return { dark: shell.theme.dark };
+    },
+  } as unknown as AppHandlers);
+
+  async function showWindow(): Promise<void> {
+    clearInterval(lastWrite);
+    if (window) return (await window).bringForward();
+    window = createWindow(shell, version, {
+      answer,
+      loaded() {
+        if (host.lastDevices) push("onDevices", host.lastDevices);
+      },
+      closed,
+    });
+    to(await window);
+  }
+
+  function closed(): void {
+    window = null;
+    to(null);
+    if (process.platform === "darwin") {
+      // The application stays, as they do there; a later start opens the window again.
+      host.quit({ forGood: false });
+    } else if (host.isUpdating()) {
+      console.log("[window closed during a firmware update - quitting when it ends]");
+      quitAfterWrite();
+    } else {
+      quit();
+    }
+  }
+
+  function quitAfterWrite(): void {
+    const deadline = Date.now() + LAST_WRITE_MS;
+    lastWrite = setInterval(() => {
+      if (!host.isUpdating() || Date.now() > deadline) quit();
+    }, WRITE_CHECK_MS);
+  }
+
+  function quit(): never {
+    host.quit({ forGood: true });
+    process.exit(0);
+  }
+
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, async () => {
+      if (window) (await window).close();
+      else quit();
+    });
+  }
+  shell.theme.onChange((dark) => push("onTheme", { dark }));
+  mark("app ready");
+  const shown = showWindow();
+  host.start();
+  await shown;
+}
+
+/** Without a window there is nothing the Manager can say but on the terminal. */
+export function fail(error: unknown): never {
+  console.error(error instanceof Error ? error.message : String(error));
+  process.exit(1);
+}

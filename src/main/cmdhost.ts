@@ -1,0 +1,29 @@
+/**
+ * The command-line tool under the application's executable. The tool runs as a child that writes to
+ * this process's output by itself; its input travels as messages.
+ */
+
+import { fork } from "node:child_process";
+import { join } from "node:path";
+import { appRoot } from "../core/approot.ts";
+
+export function relay(args: readonly string[]): void {
+  const child = fork(join(appRoot(), "dist/kelvane-cmd.mjs"), [], {
+    env: { ...process.env, KV_CMD_ARGS: JSON.stringify(args) },
+    execArgv: [],
+    stdio: ["ignore", "inherit", "inherit", "ipc"],
+  });
+  const send = (message: { stdin: string } | { stdinEnd: true }) => {
+    if (child.connected) child.send(message, () => {});
+  };
+  process.stdin.on("data", (piece) => send({ stdin: Buffer.from(piece).toString("base64") }));
+  process.stdin.on("end", () => {
+    if (!process.stdin.isTTY) send({ stdinEnd: true });
+  });
+  // A child that was killed has not done its work.
+  child.on("exit", (code) => process.exit(code ?? 1));
+  child.on("error", (error) => {
+    console.error(error.message);
+    process.exit(1);
+  });
+}

@@ -1,0 +1,117 @@
+/**
+ * One instance for each user. The first one listens in the user's data folder, which nobody else can
+ * enter; a later one hands its command line over there.
+ */
+
+import { createHash } from "node:crypto";
+import { renameSync, rmSync } from "node:fs";
+import { connect, createServer, type Server, type Socket } from "node:net";
+import { join } from "node:path";
+import type { Launch } from "./shell.ts";
+
+const ACCEPTED = "accepted";
+/** An instance that is there but does not answer keeps nobody waiting longer. */
+const PATIENCE_MS = 900;
+
+/**
+ * Whether this is the first instance; otherwise another one took the launch over. The folder must
+ * exist and be open to this user alone.
+ */
+export async function claimInstance(
+  folder: string,
+  launch: Launch,
+  onLaunch: (launch: Launch) => void,
+): Promise<boolean> {
+  const address = addressIn(folder);
+  for (;;) {
+    const server = await listen(address);
+    if (server) {
+      serve(server, onLaunch);
+      return true;
+    }
+    let answer = await handOver(address, launch);
+    if (answer === "nobody") answer = await removeStale(address, launch);
+    if (answer === "taken") return false;
+  }
+}
+
+function addressIn(folder: string): string {
+  if (process.platform !== "win32") return join(folder, "instance.sock");
+  return `\\\\.\\pipe\\${createHash("sha256").update(folder).digest("hex").slice(0, 32)}`;
+}
+
+function listen(address: string): Promise<Server | null> {
+  return new Promise((resolve, reject) => {
+    const server = createServer({ allowHalfOpen: true });
+    server.once("error", (error: NodeJS.ErrnoException) => {
+      if (error.code === "EADDRINUSE") resolve(null);
+      else reject(error);
+    });
+    server.listen(address, () => resolve(server));
+  });
+}
+
+function serve(server: Server, onLaunch: (launch: Launch) => void): void {
+  server.on("connection", async (socket) => {
+    try {
+      onLaunch(JSON.parse(await textOf(socket)) as Launch);
+      socket.end(ACCEPTED);
+    } catch {
+      socket.destroy();
+    }
+  });
+  server.unref();
+  process.once("exit", () => server.close());
+}
+
+type HandOver = "taken" | "nobody" | "ended";
+
+/** An instance that ends before it answers has not taken the launch: its place is free then. */
+function handOver(address: string, launch: Launch): Promise<HandOver> {
+  return new Promise((resolve) => {
+    const socket = connect({ path: address, allowHalfOpen: true });
+    const patience = setTimeout(() => resolve("taken"), PATIENCE_MS);
+    const answer = (value: HandOver) => {
+      clearTimeout(patience);
+      resolve(value);
+    };
+    socket.on("error", () => answer("nobody"));
+    socket.on("connect", () => {
+      socket.end(JSON.stringify(launch));
+      textOf(socket).then(
+        (text) => answer(text === ACCEPTED ? "taken" : "ended"),
+        () => answer("ended"),
+      );
+    });
+  });
+}
+
+/**
+ * A killed instance leaves its socket behind. Two launches may find it at the same time, so it is
+ * moved aside before it is judged: what answers there was put in place by the quicker one.
+ */
+async function removeStale(address: string, launch: Launch): Promise<HandOver> {
+  const aside = `${address}.${process.pid}`;
+  try {
+    renameSync(address, aside);
+  } catch {
+    return "nobody";
+  }
+  const answer = await handOver(aside, launch);
+  if (answer === "taken") renameSync(aside, address);
+  else rmSync(aside, { force: true });
+  return answer;
+}
+
+/** All that the other side has to say; this side can still answer. */
+function textOf(socket: Socket): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let text = "";
+    socket.setEncoding("utf8");
+    socket.on("data", (piece) => {
+      text += piece;
+    });
+    socket.on("end", () => resolve(text));
+    socket.on("close", () => reject(new Error("closed early")));
+  });
+}

@@ -1,0 +1,306 @@
+/** The file dialog, drawn over the page: files to open, a name to save under, or a folder. */
+
+import type { FileFilter } from "../shell.ts";
+import { make } from "./element.ts";
+import styles from "./filedialog.css";
+import { createFileList } from "./filelist.ts";
+import type { Port } from "./port.ts";
+
+export interface Place {
+  readonly name: string;
+  readonly path: string;
+}
+
+export interface Entry extends Place {
+  readonly isFolder: boolean;
+  readonly size: number;
+  /** ms since the epoch. */
+  readonly modified: number;
+}
+
+export interface Listing {
+  readonly folder: string;
+  readonly trail: readonly Place[];
+  readonly places: readonly Place[];
+  readonly entries: readonly Entry[];
+}
+
+/** What a typed name stands for. */
+export interface Target extends Place {
+  readonly kind: "folder" | "file" | "nothing";
+  readonly folder: string;
+  /** Without an extension. */
+  readonly bare: boolean;
+}
+
+export interface FileDialogRequest {
+  readonly id: number;
+  readonly kind: "open" | "save" | "folder";
+  readonly title: string;
+  /** The word on the button. */
+  readonly confirm: string;
+  readonly several: boolean;
+  /** The name proposed to save under. */
+  readonly name: string;
+  readonly filters: readonly FileFilter[];
+  readonly listing: Listing;
+  readonly locale: string;
+}
+
+type KeyHandler = (event: KeyboardEvent) => void;
+
+/** The topmost dialog alone hears keys: the page under it must not act on them. */
+const open: KeyHandler[] = [];
+
+addEventListener(
+  "keydown",
+  (event) => {
+    const top = open.at(-1);
+    if (!top) return;
+    event.stopImmediatePropagation();
+    top(event);
+  },
+  true,
+);
+
+/** Shows a dialog in the browser's top layer. The answer takes it away again. */
+function present(content: HTMLDialogElement, onKey: KeyHandler, onCancel: () => void): () => void {
+  const host = make("div");
+  const root = host.attachShadow({ mode: "open" });
+  // A sheet made by code is the only kind that the page's content policy lets in.
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(styles);
+  root.adoptedStyleSheets = [sheet];
+  root.append(content);
+  const before = document.activeElement;
+  document.body.append(host);
+  open.push(onKey);
+  content.addEventListener("cancel", (event) => {
+    event.preventDefault();
+    onCancel();
+  });
+  content.showModal();
+  return () => {
+    const place = open.indexOf(onKey);
+    if (place >= 0) open.splice(place, 1);
+    host.remove();
+    if (before instanceof HTMLElement) before.focus();
+  };
+}
+
+const ignoreKey: KeyHandler = () => {};
+
+/** A question above the dialog, with a field to fill in when `field` is given. */
+function ask(question: {
+  title: string;
+  body?: string;
+  confirm: string;
+  field?: string;
+}): Promise<string | null> {
+  const { title, body, confirm, field } = question;
+  return new Promise((resolve) => {
+    const input = make("input", { type: "text", "aria-label": title, value: field });
+    const cancel = make("button", { type: "button" }, "Cancel");
+    const form = make(
+      "form",
+      { method: "dialog" },
+      make("h2", {}, title),
+      ...(body ? [make("p", {}, body)] : []),
+      ...(field === undefined ? [] : [input]),
+      make("footer", {}, cancel, make("button", { class: "primary" }, confirm)),
+    );
+    const answer = (value: string | null) => {
+      leave();
+      resolve(value);
+    };
+    const box = make("dialog", { class: "question", "aria-label": title }, form);
+    const leave = present(box, ignoreKey, () => answer(null));
+    cancel.addEventListener("click", () => answer(null));
+    form.addEventListener("submit", (event) => {
+      event.preventDefault();
+      if (field === undefined || input.value.trim()) answer(input.value.trim());
+    });
+    if (field !== undefined) input.select();
+  });
+}
+
+export function showFileDialog(port: Port, request: FileDialogRequest): void {
+  const { kind, several, filters, locale } = request;
+  let listing = request.listing;
+  let chosen: readonly Entry[] = [];
+
+  const trail = make("nav", { class: "trail", "aria-label": "Folder" });
+  const places = make("nav", { class: "places", "aria-label": "Places" });
+  const complaint = make("p", { class: "complaint", role: "alert" });
+  const name = make("input", {
+    type: "text",
+    id: "name",
+    value: request.name,
+    spellcheck: "false",
+  });
+  const filter = make("select", { "aria-label": "File type" });
+  filter.append(
+    ...filters.map(({ name: label, extensions }, index) =>
+      make("option", { value: index }, filterText(label, extensions)),
+    ),
+  );
+  const newFolder = make("button", { type: "button" }, "New folder");
+  const cancel = make("button", { type: "button" }, "Cancel");
+  const confirm = make("button", { type: "button", class: "primary" }, request.confirm);
+  const files = createFileList({
+    several,
+    locale,
+    onSelect(entries) {
+      chosen = entries;
+      const [first] = entries;
+      if (kind === "save" && first && !first.isFolder) name.value = first.name;
+      refresh();
+    },
+    onOpen: (entry) => (entry.isFolder ? go(entry.path) : accept()),
+  });
+
+  const dialog = make(
+    "dialog",
+    { class: "browse", "aria-label": request.title },
+    make(
+      "header",
+      {},
+      make("h2", {}, request.title),
+      trail,
+      ...(kind === "open" ? [] : [newFolder]),
+    ),
+    make("div", { class: "middle" }, places, files.element),
+    complaint,
+    make(
+      "footer",
+      {},
+      ...(kind === "save" ? [make("label", { for: "name" }, "Name"), name] : []),
+      ...(kind === "folder" ? [] : [filter]),
+      make("span", { class: "spacer" }),
+      cancel,
+      confirm,
+    ),
+  );
+
+  function show(next: Listing): void {
+    listing = next;
+    chosen = [];
+    complaint.textContent = "";
+    trail.replaceChildren(...next.trail.map((place) => placeButton(place, next.folder)));
+    trail.scrollLeft = trail.scrollWidth;
+    places.replaceChildren(...next.places.map((place) => placeButton(place, next.folder)));
+    files.show(next.entries.filter(isOffered));
+    refresh();
+  }
+
+  function placeButton({ name: label, path }: Place, current: string): HTMLElement {
+    const button = make("button", { type: "button", title: path }, label);
+    if (path === current) button.setAttribute("aria-current", "true");
+    button.addEventListener("click", () => go(path));
+    return button;
+  }
+
+  function isOffered(entry: Entry): boolean {
+    if (entry.isFolder) return true;
+    if (kind === "folder") return false;
+    const wanted = filters[Number(filter.value)]?.extensions ?? ["*"];
+    const lower = entry.name.toLowerCase();
+    return wanted.some((extension) => extension === "*" || lower.endsWith(`.${extension}`));
+  }
+
+  function refresh(): void {
+    confirm.disabled =
+      kind === "save" ? !name.value.trim() : kind === "open" && chosen.length === 0;
+  }
+
+  async function attempt(work: () => Promise<void>): Promise<void> {
+    try {
+      await work();
+    } catch (error) {
+      complaint.textContent = error instanceof Error ? error.message : String(error);
+    }
+  }
+
+  const go = (path: string) =>
+    attempt(async () => {
+      show((await port.call("list", path)) as Listing);
+      if (kind !== "save") files.element.focus();
+    });
+
+  const accept = () =>
+    attempt(async () => {
+      if (kind === "folder") return answer([chosen[0]?.path ?? listing.folder]);
+      if (kind === "save") return acceptName();
+      const [first] = chosen;
+      if (first?.isFolder) return go(first.path);
+      const paths = chosen.filter((entry) => !entry.isFolder).map((entry) => entry.path);
+      if (paths.length > 0) answer(paths);
+    });
+
+  const look = (text: string) =>
+    port.call("look", { folder: listing.folder, text }) as Promise<Target>;
+
+  async function acceptName(): Promise<void> {
+    const text = name.value.trim();
+    if (!text) return;
+    let target = await look(text);
+    if (target.kind === "folder") return go(target.path);
+    const extension = filters[Number(filter.value)]?.extensions[0] ?? "*";
+    if (target.bare && extension !== "*") target = await look(`${text}.${extension}`);
+    const replaces = target.kind !== "nothing";
+    const agreed =
+      !replaces ||
+      (await ask({
+        title: `Replace “${target.name}”?`,
+        body: `A file of this name is already in ${target.folder}. Its content will be lost.`,
+        confirm: "Replace",
+      })) !== null;
+    if (agreed) answer([target.path]);
+  }
+
+  function answer(choice: readonly string[] | null): void {
+    leave();
+    port.call("chosen", { id: request.id, choice });
+  }
+
+  const onKey: KeyHandler = (event) => {
+    const root = dialog.getRootNode() as ShadowRoot;
+    const inList = root.activeElement === files.element;
+    const above = listing.trail.at(-2);
+    const goesUp =
+      (event.key === "Backspace" && inList) || (event.key === "ArrowUp" && event.altKey);
+    if (goesUp && above) go(above.path);
+    else if (inList && files.key(event)) event.preventDefault();
+    else if (event.key === "Enter" && (inList || root.activeElement === name)) accept();
+    else return;
+    event.preventDefault();
+  };
+
+  const leave = present(dialog, onKey, () => answer(null));
+  cancel.addEventListener("click", () => answer(null));
+  confirm.addEventListener("click", accept);
+  name.addEventListener("input", refresh);
+  filter.addEventListener("change", () => show(listing));
+  newFolder.addEventListener("click", async () => {
+    const made = await ask({ title: "New folder", confirm: "Create", field: "New folder" });
+    if (made === null) return;
+    attempt(async () => {
+      const folder = listing.folder;
+      show((await port.call("makeFolder", { folder, name: made })) as Listing);
+    });
+  });
+
+  show(listing);
+  if (kind === "save") {
+    name.focus();
+    const stem = name.value.lastIndexOf(".");
+    name.setSelectionRange(0, stem > 0 ? stem : name.value.length);
+  } else {
+    files.element.focus();
+  }
+}
+
+function filterText(label: string, extensions: readonly string[]): string {
+  if (extensions.includes("*")) return label;
+  return `${label} (${extensions.map((extension) => `*.${extension}`).join(", ")})`;
+}

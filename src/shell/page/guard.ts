@@ -1,0 +1,58 @@
+/** The browser's own keys, menus, drops and pop-ups, kept away from an application's window. */
+
+import type { Port } from "./port.ts";
+
+/** With Ctrl or Cmd: what edits a text, and what closes the window. */
+const ALLOWED = new Set(["a", "c", "v", "x", "z", "y", "w", "q", "m"]);
+const BROWSER_KEYS = new Set(["F1", "F3", "F5", "F6", "F7", "F10", "F12", "BrowserBack"]);
+
+const LARGER = new Set(["+", "=", "Add"]);
+const SMALLER = new Set(["-", "_", "Subtract"]);
+
+export function guardPage(port: Port, { mac, developer }: { mac: boolean; developer: boolean }) {
+  addEventListener(
+    "keydown",
+    (event) => {
+      const command = mac ? event.metaKey : event.ctrlKey;
+      const zoom = command && !event.altKey && zoomStep(event);
+      if (zoom) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        port.call("zoom", zoom);
+      } else if (!developer && isBrowserKey(event, command)) {
+        event.preventDefault();
+      }
+    },
+    true,
+  );
+  if (developer) return;
+  addEventListener("contextmenu", (event) => event.preventDefault(), true);
+  // The wheel zooms with Ctrl held, past every level the keys have.
+  addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), {
+    capture: true,
+    passive: false,
+  });
+  for (const kind of ["dragover", "drop"] as const) {
+    addEventListener(
+      kind,
+      (event) => {
+        if (event.dataTransfer?.types.includes("Files")) event.preventDefault();
+      },
+      true,
+    );
+  }
+  addEventListener("auxclick", (event) => event.button === 1 && event.preventDefault(), true);
+}
+
+/** Plus and minus go by what the key types, zero by where it is: French keyboards type "à" there. */
+function zoomStep({ key, code }: KeyboardEvent): "in" | "out" | "reset" | null {
+  if (LARGER.has(key)) return "in";
+  if (SMALLER.has(key)) return "out";
+  return code === "Digit0" || code === "Numpad0" ? "reset" : null;
+}
+
+function isBrowserKey({ key, altKey }: KeyboardEvent, command: boolean): boolean {
+  if (BROWSER_KEYS.has(key)) return true;
+  if (altKey && !command) return ["ArrowLeft", "ArrowRight", "Home"].includes(key);
+  return command && key.length === 1 && !ALLOWED.has(key.toLowerCase());
+}

@@ -1,0 +1,81 @@
+/**
+ * The page's end of its line to the shell. The browser gives the page one function that sends text;
+ * it is taken out of the page's sight here, before any other script runs.
+ */
+
+/** The made-up origin of the page: nothing on the network has this name. */
+export const ORIGIN = "https://window.invalid";
+
+/** What a byte buffer crosses as: a record with this one field, holding base64 text. */
+export const BYTES = "__b64";
+
+export interface Port {
+  /** The answer to a call, or its failure. */
+  call(method: string, payload?: unknown): Promise<unknown>;
+  onPush(listener: (name: string, payload: unknown) => void): void;
+}
+
+/** From the page: a call; an empty text when the page can be spoken to. */
+export interface PortCall {
+  readonly call: number;
+  readonly method: string;
+  readonly payload?: unknown;
+}
+
+/** To the page. */
+export type PortMessage =
+  | { readonly call: number; readonly answer: unknown }
+  | { readonly call: number; readonly failure: string }
+  | { readonly push: string; readonly payload: unknown };
+
+interface Waiting {
+  resolve(answer: unknown): void;
+  reject(failure: Error): void;
+}
+
+/** Null in a page that is not the application's. */
+export function openPort(name: string): Port | null {
+  const world = globalThis as unknown as Record<string, unknown>;
+  const send = world[name] as (text: string) => void;
+  delete world[name];
+  if (location.origin !== ORIGIN) return null;
+
+  const waiting = new Map<number, Waiting>();
+  let listener: (name: string, payload: unknown) => void = () => {};
+  let calls = 0;
+
+  // The shell picks the function up at once, and its name is free again.
+  world[name] = (text: string) => {
+    const message = JSON.parse(text, revive) as PortMessage;
+    if ("push" in message) {
+      listener(message.push, message.payload);
+      return;
+    }
+    const call = waiting.get(message.call);
+    waiting.delete(message.call);
+    if ("failure" in message) call?.reject(new Error(message.failure));
+    else call?.resolve(message.answer);
+  };
+  send("");
+
+  return {
+    call(method, payload) {
+      calls += 1;
+      const call: PortCall = { call: calls, method, payload };
+      return new Promise((resolve, reject) => {
+        waiting.set(call.call, { resolve, reject });
+        send(JSON.stringify(call));
+      });
+    },
+    onPush(next) {
+      listener = next;
+    },
+  };
+}
+
+function revive(_key: string, value: unknown): unknown {
+  if (typeof value !== "object" || value === null || !(BYTES in value)) return value;
+  const text = value[BYTES];
+  if (typeof text !== "string") return value;
+  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+}

@@ -1,0 +1,36 @@
+/** Paper: a page printed by a browser of its own, without scripts and without a network. */
+
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { launchBrowser } from "./browser.ts";
+
+export async function printPdf(
+  html: string,
+  furniture: { header: string; footer: string },
+): Promise<Uint8Array> {
+  const profile = await mkdtemp(join(tmpdir(), "kelvane-print-"));
+  try {
+    const browser = await launchBrowser(profile, ["--headless=new", "about:blank"]);
+    try {
+      const page = await browser.newPage();
+      await page.setJavaScriptEnabled(false);
+      await page.setOfflineMode(true);
+      await page.setViewport({ width: 1100, height: 1400 });
+      await page.setContent(html);
+      return await page.pdf({
+        format: "A4",
+        printBackground: true,
+        preferCSSPageSize: true,
+        displayHeaderFooter: true,
+        headerTemplate: furniture.header,
+        footerTemplate: furniture.footer,
+        margin: { top: 0, right: 0, bottom: 0, left: 0 },
+      });
+    } finally {
+      await browser.close();
+    }
+  } finally {
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+}

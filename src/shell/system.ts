@@ -1,0 +1,50 @@
+/** What the operating system does for the application. */
+
+import { type ChildProcess, fork as forkProcess, spawn } from "node:child_process";
+
+/** An opener that still runs after so long has found its program. */
+const OPENED_MS = 3000;
+
+const OPENERS: Partial<Record<NodeJS.Platform, string>> = { win32: "explorer", darwin: "open" };
+
+export function openPath(path: string): Promise<string> {
+  const opener = OPENERS[process.platform] ?? "xdg-open";
+  return new Promise((resolve) => {
+    const child = spawn(opener, [path], { stdio: "ignore", detached: true });
+    const patience = setTimeout(() => resolve(""), OPENED_MS);
+    const answer = (error: string) => {
+      clearTimeout(patience);
+      resolve(error);
+    };
+    child.on("error", (error) => answer(error.message));
+    child.on("exit", (code) => {
+      // The Windows one ends with 1 when it has done its work.
+      const failed = code !== 0 && process.platform !== "win32";
+      answer(failed ? `${opener} could not open ${path}` : "");
+    });
+    child.unref();
+  });
+}
+
+/** The child shows in the system's process list under the name. */
+export function fork(
+  module: string,
+  { name, env }: { name: string; env: NodeJS.ProcessEnv },
+): ChildProcess {
+  const options = {
+    argv0: name,
+    env,
+    execArgv: [],
+    serialization: "advanced" as const,
+    stdio: ["ignore", "pipe", "pipe", "ipc"] as ["ignore", "pipe", "pipe", "ipc"],
+  };
+  return forkProcess(module, options);
+}
+
+/** How the user's system writes numbers and dates. */
+export function systemLocale(): string {
+  if (process.platform !== "linux") return Intl.DateTimeFormat().resolvedOptions().locale;
+  const { LC_ALL, LC_NUMERIC, LANG } = process.env;
+  const name = (LC_ALL || LC_NUMERIC || LANG || "").replace(/[.@].*$/, "").replace("_", "-");
+  return name === "C" || name === "POSIX" ? "" : name;
+}

@@ -1,0 +1,165 @@
+/**
+ * The whole program under test: the Manager as `npm start` runs it, without a display, with a home
+ * folder and units of its own. Its window is the real one, reached through the debugging port.
+ */
+
+import { spawn } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import puppeteer, { type Browser, type Page } from "puppeteer-core";
+import { appRoot } from "../../src/core/approot.ts";
+
+const APPLICATION = join(appRoot(), "dist/main.mjs");
+const LONGEST_START_MS = 20_000;
+
+export interface ManagerOptions {
+  readonly args?: readonly string[];
+  readonly env?: NodeJS.ProcessEnv;
+  /** The folder it is started in. */
+  readonly cwd?: string;
+  /** The home folder of an earlier run, to start on what that left behind. */
+  readonly home?: string;
+}
+
+export interface Ended {
+  readonly code: number | null;
+  readonly output: string;
+  readonly ms: number;
+}
+
+export interface Manager {
+  /** The window's page. */
+  readonly page: Page;
+  readonly pid: number;
+  readonly home: string;
+  readonly documents: string;
+  /** `manager.log` so far. */
+  log(): string;
+  /** Waits until the log has a line that matches, and answers it. */
+  logged(wanted: RegExp, ms?: number): Promise<string>;
+  /** A later start of the same user, run to its end. */
+  startAgain(args?: readonly string[], cwd?: string): Promise<Ended>;
+  /** Attaches to the window anew, after it was closed and opened again. */
+  reattach(): Promise<Page>;
+  /** Resolves when the process ends by itself. */
+  readonly ended: Promise<Ended>;
+  /** Ends it as a terminal would, and removes its home unless an earlier run's was given. */
+  stop(): Promise<void>;
+}
+
+export const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** Asks until the answer is neither null, undefined nor false. */
+export async function until<Value>(
+  ask: () => Value | Promise<Value>,
+  ms = LONGEST_START_MS,
+): Promise<Exclude<Value, null | undefined | false>> {
+  const end = Date.now() + ms;
+  for (;;) {
+    const value = await ask();
+    if (value !== null && value !== undefined && value !== false) {
+      return value as Exclude<Value, null | undefined | false>;
+    }
+    if (Date.now() > end) throw new Error(`not within ${ms} ms: ${ask}`);
+    await sleep(20);
+  }
+}
+
+/** A home folder as a desktop lays it out. */
+function makeHome(): string {
+  const home = mkdtempSync(join(tmpdir(), "kelvane-home-"));
+  for (const folder of ["Documents", "tmp", ".config"]) mkdirSync(join(home, folder));
+  writeFileSync(join(home, ".config/user-dirs.dirs"), 'XDG_DOCUMENTS_DIR="$HOME/Documents"\n');
+  return home;
+}
+
+function run(home: string, args: readonly string[], { cwd, env }: ManagerOptions) {
+  const startedAt = Date.now();
+  const child = spawn(process.execPath, [APPLICATION, "--ozone-platform=headless", ...args], {
+    cwd: cwd ?? home,
+    env: {
+      ...process.env,
+      HOME: home,
+      XDG_CONFIG_HOME: join(home, ".config"),
+      TMPDIR: join(home, "tmp"),
+      INIT_CWD: undefined,
+      ...env,
+    },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding("utf8").on("data", (text: string) => {
+      output += text;
+    });
+  }
+  const ended = new Promise<Ended>((resolve) => {
+    child.on("close", (code) => resolve({ code, output, ms: Date.now() - startedAt }));
+  });
+  return { child, ended, output: () => output };
+}
+
+/** Runs the Manager to its end: for starts that open no window. */
+export function runManager(home: string, options: ManagerOptions = {}): Promise<Ended> {
+  return run(home, options.args ?? [], options).ended;
+}
+
+export async function startManager(options: ManagerOptions = {}): Promise<Manager> {
+  const home = options.home ?? makeHome();
+  const data = join(home, ".config/Kelvane Manager");
+  const portFile = join(data, "window/DevToolsActivePort");
+  rmSync(portFile, { force: true });
+  const args = ["--remote-debugging-port=0", ...(options.args ?? [])];
+  const { child, ended, output } = run(home, args, options);
+  let tester: Browser | undefined;
+
+  async function attach(): Promise<Page> {
+    const [port, path] = await until(() => {
+      if (child.exitCode !== null) throw new Error(`the Manager ended: ${output()}`);
+      const lines = existsSync(portFile) ? readFileSync(portFile, "utf8").split("\n") : [];
+      return lines.length >= 2 && lines;
+    });
+    tester = await puppeteer.connect({
+      browserWSEndpoint: `ws://127.0.0.1:${port}${path}`,
+      defaultViewport: null,
+    });
+    const page = await until(async () =>
+      (await tester?.pages())?.find((each) => each.url().startsWith("https://")),
+    );
+    await page.waitForFunction("document.readyState === 'complete'");
+    return page;
+  }
+
+  const log = () => {
+    const path = join(data, "manager.log");
+    return existsSync(path) ? readFileSync(path, "utf8") : "";
+  };
+  return {
+    page: await attach(),
+    pid: child.pid ?? 0,
+    home,
+    documents: join(home, "Documents"),
+    log,
+    logged: (wanted, ms) =>
+      until(
+        () =>
+          log()
+            .split("\n")
+            .find((line) => wanted.test(line)),
+        ms,
+      ),
+    startAgain: (more = [], cwd) => runManager(home, { ...options, args: more, cwd }),
+    async reattach() {
+      await tester?.disconnect();
+      return attach();
+    },
+    ended,
+    async stop() {
+      await tester?.disconnect();
+      child.kill("SIGTERM");
+      await ended;
+      if (!options.home) rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+    },
+  };
+}
