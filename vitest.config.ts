@@ -9,6 +9,7 @@ const shared = {
 
 export default defineConfig({
   test: {
+    silent: "passed-only",
     projects: [
       { test: { ...shared, name: "unit", include: ["src/**/*.test.ts", "sim/**/*.test.ts"] } },
       { test: { ...shared, name: "program", include: ["test/**/*.test.ts"], testTimeout: 60_000 } },
