@@ -230,9 +230,24 @@ async function givePage(id: number): Promise<void> {
 }
 
 const WITH_STATE = `
+  import { setLang } from "./i18n.ts";
   import { shell } from "./shell/state.ts";
   import "./app.ts";
-  globalThis.shell = shell;`;
+  Object.assign(globalThis, { shell, setLang });`;
+
+it("makes every page anew for another language, at the same place", async () => {
+  await open({ code: WITH_STATE });
+  await w.push("onDevices", listing(unit(0), unit(1)));
+  await w.page.click(tabOf(1));
+  await openPage("Device");
+  const before = await w.page.$(".page");
+  await w.page.evaluate("setLang('en')");
+  expect([await activeTab(), await activePage()]).toEqual(["Heron+CAP02:00:00:00:00:01", "Device"]);
+  expect(await before?.evaluate((page) => page.isConnected)).toBe(false);
+  await w.page.click(".tabs > .tab:last-child");
+  await w.page.evaluate("setLang('en')");
+  expect(await activeTab()).toBe("Batch control");
+});
 
 it("remembers what a page has to tell until it is opened", async () => {
   await open({ code: WITH_STATE });

@@ -1,7 +1,7 @@
 /** Starts the window. */
 
 import "./locale.ts";
-import { onLangChange } from "./i18n.ts";
+import { getLang, onLangChange } from "./i18n.ts";
 import { takeDevices, takeReading } from "./shell/feed.ts";
 import { importFromWireshark } from "./shell/imports.ts";
 import { renderRecovery } from "./shell/recovery.ts";
@@ -18,6 +18,7 @@ import { installWheelRule } from "./ui.ts";
 const IMPORT_AFTER_MS = 1500;
 
 mark("modules loaded");
+document.documentElement.lang = getLang();
 startTheme();
 
 // for a bench or a script that drives the window: a report without the file dialog

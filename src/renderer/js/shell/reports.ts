@@ -54,10 +54,12 @@ const control = perLanguage(() => {
     open(false);
     button.focus();
   });
-  document.addEventListener("click", ({ target }) => {
-    if (target instanceof Node && !button.contains(target)) open(false);
-  });
-  return { root, word };
+  return { root, word, button, open };
+});
+
+document.addEventListener("click", ({ target }) => {
+  const { button, open } = control();
+  if (target instanceof Node && !button.contains(target)) open(false);
 });
 
 export const reportControl = () => control().root;

@@ -1,5 +1,6 @@
 /** Which view, unit and page are on screen, and how one gives way to the next. */
 
+import { getLang } from "../i18n.ts";
 import { createCaptureControl } from "../pages/capturecontrol.ts";
 import type { GeneratorPage, Page, PageContext } from "../types.ts";
 import { PAGES } from "./pagetable.ts";
@@ -130,6 +131,7 @@ function enterCaptureControl(): void {
 
 /** Every text was translated when its element was made: all are made anew, at the same place. */
 export function relanguage(): void {
+  document.documentElement.lang = getLang();
   const { view, deviceId, current } = shell;
   const row = deviceId === null || !current ? -1 : pagesFor(deviceId).pages.indexOf(current);
   leave();

@@ -20,11 +20,16 @@ export function createInformation(context: PageContext) {
     return (await kelvane.fwBundledList(device.type, kind, role))?.[0] ?? null;
   }
 
+  /** One update at a time, whichever line it began on. */
+  function setUpdating(on: boolean): void {
+    updating = on;
+    for (const row of rows) row.busy(on);
+  }
+
   async function update(row: InformationRow, kind: FlashKind): Promise<void> {
     const device = context.device();
     if (updating || !device) return;
-    updating = true;
-    row.busy(true);
+    setUpdating(true);
     try {
       const image = await imageFor(kind);
       if (!image) {
@@ -43,8 +48,7 @@ export function createInformation(context: PageContext) {
         idNow: () => now()?.id ?? null,
       });
     } finally {
-      updating = false;
-      row.busy(false);
+      setUpdating(false);
     }
   }
 
