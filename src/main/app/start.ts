@@ -5,9 +5,12 @@ import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import { createShell } from "../../shell/browsershell.ts";
 import type { ShellWindow } from "../../shell/shell.ts";
+import * as fwseal from "../fwseal.ts";
+import * as netadapter from "../netadapter.ts";
 import { importArg, isHandoff } from "./args.ts";
 import { createAnswers } from "./calls.ts";
-import type { AppContext, AppHandlers } from "./context.ts";
+import type { AppContext } from "./context.ts";
+import { appHandlers } from "./handlers.ts";
 import { createHostLink } from "./hostlink.ts";
 import { mark, openLog, T0, teeConsole, writeLocation } from "./log.ts";
 import { createPushes } from "./push.ts";
@@ -37,6 +40,8 @@ export async function start(): Promise<void> {
   const { version } = JSON.parse(readFileSync(join(appRoot(), "package.json"), "utf8"));
   openLog(shell.paths.userData, version);
   writeLocation(shell.paths.appData, appRoot());
+  fwseal.sweep();
+  netadapter.warm();
 
   const host = createHostLink({
     push,
@@ -58,13 +63,7 @@ export async function start(): Promise<void> {
       return request;
     },
   };
-  const answer = createAnswers(context, {
-    getTheme: () => ({ dark: shell.theme.dark }),
-    async setTheme(mode: string) {
-      await shell.theme.setSource(mode === "light" || mode === "dark" ? mode : "system");
-      return { dark: shell.theme.dark };
-    },
-  } as unknown as AppHandlers);
+  const answer = createAnswers(context, appHandlers(context));
 
   async function showWindow(): Promise<void> {
     clearInterval(lastWrite);

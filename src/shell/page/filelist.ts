@@ -30,7 +30,7 @@ export function createFileList(options: FileListOptions): FileList {
   });
   const selected = new Set<number>();
   let entries: readonly Entry[] = [];
-  let cursor = -1;
+  let cursor = 0;
   let anchor = 0;
   let typed = "";
   let typedAt = 0;
@@ -75,12 +75,17 @@ export function createFileList(options: FileListOptions): FileList {
     [...element.children].forEach((row, index) => {
       row.setAttribute("aria-selected", String(selected.has(index)));
     });
-    if (cursor >= 0) {
-      element.setAttribute("aria-activedescendant", `file-${cursor}`);
-      element.children[cursor]?.scrollIntoView({ block: "nearest" });
-    }
+    pointOut();
     const order = [...selected].sort((a, b) => a - b);
     options.onSelect(order.map((index) => entries[index]).filter((entry) => entry !== undefined));
+  }
+
+  function pointOut(): void {
+    const row = element.children[cursor];
+    element.querySelector(".at")?.classList.remove("at");
+    row?.classList.add("at");
+    row?.scrollIntoView({ block: "nearest" });
+    element.setAttribute("aria-activedescendant", `file-${cursor}`);
   }
 
   function find(letter: string): void {
@@ -96,11 +101,11 @@ export function createFileList(options: FileListOptions): FileList {
     show(next) {
       entries = next;
       selected.clear();
-      cursor = -1;
+      cursor = 0;
       anchor = 0;
-      element.removeAttribute("aria-activedescendant");
       const nothing = make("div", { class: "nothing" }, "Nothing to choose in this folder");
       element.replaceChildren(...(next.length > 0 ? next.map(draw) : [nothing]));
+      pointOut();
       element.scrollTop = 0;
     },
     key(event) {
@@ -108,7 +113,7 @@ export function createFileList(options: FileListOptions): FileList {
       if (last < 0) return false;
       const page = Math.max(1, Math.floor(element.clientHeight / 30) - 1);
       const moves: Readonly<Record<string, number>> = {
-        ArrowDown: Math.min(cursor + 1, last),
+        ArrowDown: selected.size === 0 ? cursor : Math.min(cursor + 1, last),
         ArrowUp: Math.max(cursor - 1, 0),
         PageDown: Math.min(cursor + page, last),
         PageUp: Math.max(cursor - page, 0),
