@@ -1,0 +1,41 @@
+/** Units that come and go under the running Manager, as its user sees it. */
+
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { simPlug, simReset, simUnplug } from "../sim/control.ts";
+import { type Manager, startManager, until } from "./program/manager.ts";
+
+const TAP = "00:00:5e:00:53:10";
+
+let manager: Manager;
+
+beforeAll(async () => {
+  simReset();
+  manager = await startManager();
+});
+afterAll(() => manager?.stop());
+
+const shown = (selector: string) =>
+  manager.page.$eval(selector, (found) => found.textContent).catch(() => null);
+
+it("has a tab within three seconds, and the page that was left when the unit is back", async () => {
+  const { page } = manager;
+  await until(async () => (await shown(".home-hint")) === "Connect a Kelvane to begin.");
+  const plugged = Date.now();
+  simPlug("tap");
+  const tab = await until(() => page.$(".tab.unit"));
+  expect(Date.now() - plugged).toBeLessThan(3000);
+  await tab.click();
+  expect(await shown(".device-name")).toBe(TAP);
+  await until(async () => (await shown(".link-chip"))?.startsWith("Port A"));
+
+  const [last] = (await page.$$(".rail-item:not([hidden])")).slice(-1);
+  await last?.click();
+  const title = await shown(".rail-item.active");
+  simPlug("cu"); // takes the place in the list that the unit had
+  await until(async () => (await page.$$(".tab.unit")).length === 2);
+  simUnplug("tap");
+  await until(async () => (await shown(".tab.active")) === "Home");
+  simPlug("tap");
+  await until(async () => (await shown(".tab.active"))?.includes(TAP));
+  expect(await shown(".rail-item.active")).toBe(title);
+});
