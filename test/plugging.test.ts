@@ -31,11 +31,11 @@ it("has a tab within three seconds, and the page that was left when the unit is 
   const [last] = (await page.$$(".rail-item:not([hidden])")).slice(-1);
   await last?.click();
   const title = await shown(".rail-item.active");
-  simPlug("cu"); // takes the place in the list that the unit had
+  simPlug("cu"); // beside another unit, one that is gone is missed at once
   await until(async () => (await page.$$(".tab.unit")).length === 2);
   simUnplug("tap");
   await until(async () => (await shown(".tab.active")) === "Home");
-  simPlug("tap");
+  simPlug("tap"); // and gets an id it never had
   await until(async () => (await shown(".tab.active"))?.includes(TAP));
   expect(await shown(".rail-item.active")).toBe(title);
 });

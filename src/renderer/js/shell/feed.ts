@@ -11,6 +11,7 @@ import { followEngine } from "./header.ts";
 import { isGenerator, listedUnit, noticeKey, redraw, shell, visiblePages } from "./state.ts";
 import { mark } from "./timing.ts";
 import { pagesFor, selectDevice, showPage } from "./views.ts";
+import { refreshWireshark } from "./wiresharkcard.ts";
 
 /** How long a unit that vanished from the screen may take to get it back. */
 const RETURN_MS = 120_000;
@@ -46,6 +47,7 @@ export function takeDevices(list: DeviceList): void {
   bringBack();
   land();
   if (shell.view === "capture") shell.batch?.refresh();
+  if (shell.view === "home") void refreshWireshark();
   redraw();
 }
 

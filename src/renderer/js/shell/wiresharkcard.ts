@@ -135,7 +135,7 @@ async function useProfile(on: boolean): Promise<void> {
 }
 
 export async function refreshWireshark(): Promise<void> {
-  paintWireshark(await kelvane.wiresharkStatus());
+  paintWireshark(await kelvane.wiresharkStatus().catch(() => null)); // asked again soon
 }
 
 function paintWireshark(status: WiresharkStatus | null): void {
