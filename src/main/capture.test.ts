@@ -142,7 +142,7 @@ const writes: Partial<Record<Wrapper, Row>> = {
   pktgenProfileSet: [GEN, TAP, profile],
   pktgenPpsSet: [GEN, TAP, false, 0],
   pktgenStart: [GEN, TAP, 1, 10],
-  pktgenStop: [GEN, TAP],
+  pktgenStop: [GEN, COPPER],
   microburstEnable: [TAP, COPPER, 0, true],
   microburstSetRate: [TAP, COPPER, 0, false],
   eyeScanStart: [TAP, COPPER, { port: 0, prescale: 3 }],
@@ -152,8 +152,7 @@ const writes: Partial<Record<Wrapper, Row>> = {
   timingSet: [TAP, GONE, { source: 0, sec: 1_800_000_000, nsec: 0 }],
   setAntennaDelay: [TAP, COPPER, 25],
   firmwareUpdateStart: [LOOP, GONE, join(folder, "none.bin")],
-  flashErase: [PAIR, GONE, "fx3"],
-  restartDevice: [PAIR, GONE],
+  restartDevice: [GEN, GONE],
 };
 
 /** These answer a value, and null where there is none. */
@@ -219,6 +218,16 @@ const wrappers: Record<string, unknown> = { ...capture };
 const call = (name: string, ...args: unknown[]) =>
   (wrappers[name] as (...args: unknown[]) => unknown)(...args);
 
+test("finds the units and names them", async () => {
+  expect(await capture.handleForMac("00:00:5e:00:53:10")).toBe(TAP);
+  expect(capture.deviceIds()).toEqual([TAP, GEN, LOOP, COPPER, PAIR]);
+  expect(capture.apiVersion()).toBe("2.7.0.0");
+  expect(capture.handleForMacSync("00:00:5E:00:53:FF")).toBe(LOOP);
+  expect(capture.versions(TAP)).toEqual({ driver: "1.13.4.0", firmware: "0.2.5.17", fpga: 496 });
+  expect(capture.modelOf(12)).toEqual({ model: "Kelvane Heron+", variant: null });
+  expect(capture.optionLegend()).toHaveLength(27);
+});
+
 describe("reads", () => {
   test.each(Object.entries(reads))("%s", async (name, [can, cannot, ...args]) => {
     expect(await call(name, can, ...args)).not.toBeNull();
@@ -262,12 +271,52 @@ describe("answers of more than two kinds", () => {
   });
 });
 
-test("finds the units and names them", async () => {
-  expect(capture.deviceIds()).toEqual([TAP, GEN, LOOP, COPPER, PAIR]);
-  expect(capture.apiVersion()).toBe("2.7.0.0");
-  expect(capture.handleForMacSync("00:00:5E:00:53:FF")).toBe(LOOP);
-  expect(await capture.handleForMac("00:00:5e:00:53:10")).toBe(TAP);
-  expect(capture.versions(TAP)).toEqual({ driver: "1.13.4.0", firmware: "0.2.5.17", fpga: 496 });
-  expect(capture.modelOf(12)).toEqual({ model: "Kelvane Heron+", variant: null });
-  expect(capture.optionLegend()).toHaveLength(27);
+test("places a frame's addresses and checksums", () => {
+  expect(capture.pktgenLayout(frame)).toMatchObject({
+    srcOffset: 26,
+    dstOffset: 30,
+    ck1Offset: 24,
+  });
+  expect(capture.pktgenLayout(Buffer.alloc(60))).toBeNull();
+});
+
+test("writes back the records it reads", () => {
+  const features = capture.featuresGet(TAP) as capture.DeviceFeatures;
+  const sliced = { ...features, Slicing: 1, SlicingLength: 200, PPSCompensation: 3 };
+  expect(capture.featuresSet(TAP, sliced)).toBe(true);
+  expect(capture.featuresGet(TAP)).toEqual(sliced);
+  expect(capture.featuresSet(GONE, features)).toBe(false);
+
+  const [a, b] = capture.portsSpeed(COPPER) ?? [];
+  const speeds = [a, { ...b, _1000_FullDuplex: 0 }] as [capture.PortSpeed, capture.PortSpeed];
+  expect(capture.setPortsSpeed(COPPER, speeds)).toBe(true);
+  expect(capture.portsSpeed(COPPER)).toEqual(speeds);
+});
+
+test("reads what a memory capture holds", async () => {
+  expect(capture.memGet(TAP)).toBeNull();
+  expect(capture.memStart(TAP)).toBe(true);
+  await vi.waitFor(() => expect(capture.memGet(TAP)?.length).toBeGreaterThan(0));
+  expect(capture.memStop(TAP)).toBe(true);
+});
+
+test("reads a recorded burst", async () => {
+  expect(capture.microburstEnable(TAP, 0, true)).toBe(true);
+  const last = () => capture.microburstRing(TAP)?.written[0] ?? 0;
+  await vi.waitFor(() => expect(last()).toBeGreaterThan(0), 5000);
+  expect(capture.microburstEvent(TAP, 0, last())).toMatchObject({ number: last(), port: 0 });
+  expect(capture.microburstEvent(TAP, 0, last() + 100)).toBeNull();
+});
+
+test("tells how an update ended and whether a board waits in its boot loader", async () => {
+  const none = join(folder, "none.img");
+  expect(capture.firmwareUpdateStart(COPPER, none, 2)).toBe(true);
+  await vi.waitFor(() => expect(capture.firmwareUpdateProgress(COPPER)?.ret).toBe(-14));
+  expect(capture.firmwareUpdateProgress(GONE)?.ret).toBe(-4);
+
+  expect(await capture.flashErase(PAIR, "fx3")).toBe(true);
+  expect(capture.recoveryPresent()).toBe(false);
+  expect(capture.restartDevice(PAIR)).toBe(true);
+  await vi.waitFor(() => expect(capture.recoveryPresent()).toBe(true), 10_000);
+  expect(capture.recoveryBoot(none)).toBe(-3);
 });

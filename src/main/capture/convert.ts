@@ -13,11 +13,6 @@ export function padded(bytes: ArrayLike<number> | null | undefined, length: numb
   return result;
 }
 
-/** 64-bit values as plain numbers. */
-export function numbers([a, b]: [number | bigint, number | bigint]): [number, number] {
-  return [Number(a), Number(b)];
-}
-
 export function versionText({ v }: RecordOf<"KelvaneApiSWVersion">): string {
   return v.join(".");
 }
