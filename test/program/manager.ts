@@ -5,6 +5,7 @@
 
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
@@ -159,7 +160,8 @@ export async function startManager(options: ManagerOptions = {}): Promise<Manage
       await tester?.disconnect();
       child.kill("SIGTERM");
       await ended;
-      if (!options.home) rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+      // Its browser still writes for a moment: each retry has to look at the whole folder again.
+      if (!options.home) await rm(home, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }
