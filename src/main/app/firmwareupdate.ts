@@ -15,21 +15,28 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
   const opened = new Map<number, string>();
   let watch: NodeJS.Timeout | undefined;
 
+  function remember(id: number, file: string): void {
+    end(id);
+    if (opened.size === 0) {
+      watch = setInterval(closeEnded, WATCH_MS).unref();
+      process.on("exit", closeEnded);
+    }
+    opened.set(id, file);
+  }
+
   function end(id: number): void {
     const file = opened.get(id);
-    if (file) fwseal.release(file);
+    if (file === undefined) return;
+    fwseal.release(file);
     opened.delete(id);
-    if (opened.size === 0) clearInterval(watch);
+    if (opened.size > 0) return;
+    clearInterval(watch);
+    process.off("exit", closeEnded);
   }
 
   /** The window may stop asking, and a unit may go away: the device list tells as well. */
-  function remember(id: number, file: string): void {
-    end(id);
-    opened.set(id, file);
-    clearInterval(watch);
-    watch = setInterval(() => {
-      for (const unit of [...opened.keys()]) if (!devices.get(unit)?.info.updating) end(unit);
-    }, WATCH_MS).unref();
+  function closeEnded(): void {
+    for (const id of opened.keys()) if (!devices.get(id)?.info.updating) end(id);
   }
 
   /** The image as a file that can be written; null, and a line in the log, when it is refused. */
