@@ -73,3 +73,11 @@ test("a sealed image reaches the unit's flash, and nothing of it stays behind", 
   expect(readFileSync(join(units, "tap.hw")).equals(image)).toBe(true);
   expect(simGet("tap", "violations")).toBe("0");
 });
+
+test("an application that ends with the write leaves nothing open either", async () => {
+  expect(await start(sealed)).toBe(true);
+  await manager.page.close();
+  await manager.ended;
+  expect(manager.log()).toContain("quitting when it ends");
+  expect(opened()).toEqual([]);
+});
