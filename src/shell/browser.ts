@@ -1,8 +1,10 @@
 /** The browser that shows the window: which one, and how it is started. */
 
+import { type ChildProcess, spawn } from "node:child_process";
 import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
-import type { Browser } from "puppeteer-core";
+import type { Readable, Writable } from "node:stream";
+import type { Browser, ConnectionTransport } from "puppeteer-core";
 
 const SETTING = "KELVANE_BROWSER";
 
@@ -47,6 +49,8 @@ const QUIET = [
   "--disable-renderer-backgrounding",
 ];
 
+const LONGEST_COMPLAINT = 10_000;
+
 export class BrowserMissing extends Error {
   constructor() {
     super(
@@ -82,18 +86,9 @@ function runs(path: string): boolean {
 }
 
 export async function launchBrowser(profile: string, args: readonly string[]): Promise<Browser> {
-  const executablePath = findBrowser();
-  // Loaded here, so that a start that only hands its command line over does not wait for it.
-  const { launch } = await import("puppeteer-core");
-  return launch({
-    executablePath,
-    pipe: true,
-    defaultViewport: null,
-    ignoreDefaultArgs: true,
-    handleSIGINT: false,
-    handleSIGTERM: false,
-    handleSIGHUP: false,
-    args: [
+  const child = spawn(
+    findBrowser(),
+    [
       ...QUIET,
       // The browser refuses to run as root with its sandbox, and says so in the window.
       ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
@@ -103,5 +98,50 @@ export async function launchBrowser(profile: string, args: readonly string[]): P
       "--enable-unsafe-extension-debugging",
       ...args,
     ],
+    { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
+  );
+  const failed = earlyEnd(child);
+  // The library loads while the browser starts; both take their time.
+  const { connect } = await import("puppeteer-core");
+  const connected = connect({ transport: pipeTo(child), defaultViewport: null });
+  return Promise.race([connected, failed]);
+}
+
+/** Fails with the browser's own words when it ends before it can be spoken to. */
+function earlyEnd(child: ChildProcess): Promise<never> {
+  let complaint = "";
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    complaint = (complaint + text).slice(-LONGEST_COMPLAINT);
   });
+  const failed = new Promise<never>((_, reject) => {
+    child.on("error", reject);
+    child.on("close", () => {
+      const [reason = "it gave no reason"] = /ERROR:.*/.exec(complaint) ?? [];
+      reject(new Error(`The window's browser did not start: ${reason}`));
+    });
+  });
+  failed.catch(() => {}); // Later on its end is the window's.
+  return failed;
+}
+
+/** Messages travel as text with a zero byte after each. */
+function pipeTo(child: ChildProcess): ConnectionTransport {
+  const [, , , output, input] = child.stdio as [null, null, Readable, Writable, Readable];
+  const transport: ConnectionTransport = {
+    send: (message) => output.write(`${message}\0`),
+    close: () => output.end(),
+  };
+  let pieces: string[] = [];
+  input.setEncoding("utf8").on("data", (text: string) => {
+    const [end = "", ...following] = text.split("\0");
+    pieces.push(end);
+    if (following.length === 0) return;
+    const messages = [pieces.join(""), ...following];
+    pieces = messages.splice(-1);
+    // One at a time: what waits for a message must have run before the next one.
+    for (const message of messages) setImmediate(() => transport.onmessage?.(message));
+  });
+  input.on("close", () => transport.onclose?.());
+  output.on("error", () => {}); // A browser that is gone closes the other pipe too.
+  return transport;
 }

@@ -13,7 +13,7 @@ export async function printPdf(
   try {
     const browser = await launchBrowser(profile, ["--headless=new", "about:blank"]);
     try {
-      const page = await browser.newPage();
+      const [page = await browser.newPage()] = await browser.pages();
       await page.setJavaScriptEnabled(false);
       await page.setOfflineMode(true);
       await page.setViewport({ width: 1100, height: 1400 });

@@ -4,7 +4,7 @@
  */
 
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -101,6 +101,16 @@ function run(home: string, args: readonly string[], { cwd, env }: ManagerOptions
   return { child, ended, output: () => output };
 }
 
+/** The browser that runs on the profile, once it lets itself be attached to. */
+export async function attachTo(profile: string): Promise<Browser | null> {
+  const file = join(profile, "DevToolsActivePort");
+  const [port, path] = existsSync(file) ? readFileSync(file, "utf8").split("\n") : [];
+  if (path === undefined) return null;
+  // The file of an earlier browser stays until the next one has written its own.
+  const browserWSEndpoint = `ws://127.0.0.1:${port}${path}`;
+  return puppeteer.connect({ browserWSEndpoint, defaultViewport: null }).catch(() => null);
+}
+
 /** Runs the Manager to its end: for starts that open no window. */
 export function runManager(home: string, options: ManagerOptions = {}): Promise<Ended> {
   return run(home, options.args ?? [], options).ended;
@@ -109,24 +119,18 @@ export function runManager(home: string, options: ManagerOptions = {}): Promise<
 export async function startManager(options: ManagerOptions = {}): Promise<Manager> {
   const home = options.home ?? makeHome();
   const data = join(home, ".config/Kelvane Manager");
-  const portFile = join(data, "window/DevToolsActivePort");
-  rmSync(portFile, { force: true });
   const args = ["--remote-debugging-port=0", ...(options.args ?? [])];
   const { child, ended, output } = run(home, args, options);
   let tester: Browser | undefined;
 
   async function attach(): Promise<Page> {
-    const [port, path] = await until(() => {
+    const browser = await until(() => {
       if (child.exitCode !== null) throw new Error(`the Manager ended: ${output()}`);
-      const lines = existsSync(portFile) ? readFileSync(portFile, "utf8").split("\n") : [];
-      return lines.length >= 2 && lines;
+      return attachTo(join(data, "window"));
     });
-    tester = await puppeteer.connect({
-      browserWSEndpoint: `ws://127.0.0.1:${port}${path}`,
-      defaultViewport: null,
-    });
+    tester = browser;
     const page = await until(async () =>
-      (await tester?.pages())?.find((each) => each.url().startsWith("https://")),
+      (await browser.pages()).find((each) => each.url().startsWith("https://")),
     );
     await page.waitForFunction("document.readyState === 'complete'");
     return page;

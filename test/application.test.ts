@@ -1,0 +1,203 @@
+import { execFileSync } from "node:child_process";
+import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { simSet } from "../sim/library.ts";
+import { appRoot } from "../src/core/approot.ts";
+import type { Bridge } from "../src/core/shared/bridge.ts";
+import { type Manager, runManager, startManager, until } from "./program/manager.ts";
+
+declare const kelvane: Bridge;
+
+/** What the tests keep in the window. */
+declare const window: {
+  lists: number;
+  samples: number;
+  nudges: number;
+  answer: unknown;
+  innerWidth: number;
+};
+
+const units = process.env.KELVANE_SIM_DIR ?? "";
+let manager: Manager;
+
+beforeAll(async () => {
+  manager = await startManager({ env: { KV_TIMING: "1" } });
+});
+afterAll(() => manager.stop());
+
+/** The processes that the Manager started, with their names. */
+function children(): { pid: number; name: string }[] {
+  const lines = execFileSync("ps", ["-o", "pid=,args=", "--ppid", String(manager.pid)], {
+    encoding: "utf8",
+  }).trim();
+  return lines.split("\n").map((line) => {
+    const [pid, name = ""] = line.trim().split(/\s+/);
+    return { pid: Number(pid), name };
+  });
+}
+const hostPid = () => children().find(({ name }) => name === "kelvane-device-host")?.pid;
+
+test("the page has the bridge, the units and nothing else of the system", async () => {
+  const seen = await manager.page.evaluate(async () => ({
+    version: kelvane.appVersion,
+    diagnostic: [kelvane.diagnosticPage, kelvane.diagEnabled],
+    leftovers: Object.getOwnPropertyNames(globalThis).filter((name) => /^kelvane./.test(name)),
+    features: await kelvane.featuresGet(0),
+    bytes: (await kelvane.diagEepromRead(0, 0, 4)) instanceof Uint8Array,
+    unknown: await kelvane.featuresGet(12345),
+  }));
+  expect(seen).toMatchObject({
+    version: "1.0",
+    diagnostic: [false, false],
+    leftovers: [],
+    features: { Slicing: expect.any(Number) },
+    bytes: true,
+    unknown: null,
+  });
+  for (const url of ["https://window.invalid/..%2fmain.mjs", "https://example.com/"]) {
+    await expect(manager.page.goto(url)).rejects.toThrow("ERR_ABORTED");
+  }
+  const location = readFileSync(join(manager.home, ".config/Ostevar/manager-path.txt"), "utf8");
+  expect(location).toBe(`${process.execPath}\n${appRoot()}\n`);
+});
+
+test("a page loaded again hears of the units at once, in spite of a faulty listener", async () => {
+  await manager.page.evaluateOnNewDocument(() => {
+    window.lists = 0;
+    window.samples = 0;
+    document.addEventListener("DOMContentLoaded", () => {
+      kelvane.onDevices(() => {
+        throw new Error("faulty");
+      });
+      kelvane.onDevices(() => {
+        window.lists += 1;
+      });
+      kelvane.onSample(() => {
+        window.samples += 1;
+      });
+    });
+  });
+  await manager.page.reload();
+  await manager.page.waitForFunction("window.lists > 0", { timeout: 1000 });
+  await manager.logged(/\[renderer\] .*\[listener failed\] Error: faulty/);
+});
+
+test("a window led elsewhere comes back, with what it stored", async () => {
+  const { page } = manager;
+  await page.evaluate(() => localStorage.setItem("kept", "yes"));
+  await page.goto("about:blank").catch(() => {});
+  await page.waitForFunction("location.origin === 'https://window.invalid'");
+  expect(await page.evaluate(() => localStorage.getItem("kept"))).toBe("yes");
+});
+
+test("the zoom keys zoom by half levels, between their limits", async () => {
+  const { page } = manager;
+  const factor = async () => 1280 / (await page.evaluate(() => window.innerWidth));
+  const press = async (key: "+" | "-" | "0", level: number, times = 1) => {
+    await page.keyboard.down("Control");
+    for (let count = 0; count < times; count += 1) await page.keyboard.press(key);
+    await page.keyboard.up("Control");
+    await until(async () => Math.abs((await factor()) - 1.2 ** level) < 0.02, 5000);
+  };
+  await press("+", 0.5);
+  await press("+", 5, 12);
+  await press("-", 4.5);
+  await press("0", 0);
+  await press("-", -3, 9);
+  await press("0", 0);
+});
+
+test("a second start ends at once, and a capture on its line arrives once", async () => {
+  const folder = join(manager.home, "elsewhere");
+  execFileSync("mkdir", [folder]);
+  const frame = Buffer.alloc(60, 1);
+  const header = Buffer.from("d4c3b2a1020004000000000000000000ffff000001000000", "hex");
+  const record = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 60, 0, 0, 0, 60, 0, 0, 0]);
+  writeFileSync(join(folder, "one.pcap"), Buffer.concat([header, record, frame]));
+
+  // A page without the application's code leaves the frames to the test.
+  await manager.page.goto("https://window.invalid/styles/palette.css");
+  await manager.page.evaluate(() => {
+    window.nudges = 0;
+    kelvane.onPktgenImport(() => {
+      window.nudges += 1;
+    });
+  });
+  expect(await manager.startAgain()).toMatchObject({ code: 0, output: "" });
+  const second = await manager.startAgain(["--to-packet-view", "one.pcap"], folder);
+  expect(second).toMatchObject({ code: 0, output: "" });
+  expect(second.ms).toBeLessThan(1000);
+  await manager.page.waitForFunction("window.nudges === 1");
+  const taken = await manager.page.evaluate(async () => [
+    await kelvane.pktgenTakeImport(),
+    await kelvane.pktgenTakeImport(),
+  ]);
+  expect(taken).toMatchObject([
+    { toPacketView: true, frames: [{ data: frame.toString("base64") }] },
+    null,
+  ]);
+  await manager.page.goto("https://window.invalid/index.html");
+});
+
+test("a stopped device host is replaced, its calls answer null, readings resume", async () => {
+  const stopped = await until(hostPid);
+  process.kill(stopped, "SIGSTOP");
+  const startedAt = Date.now();
+  await manager.page.evaluate(() => {
+    window.answer = "none yet";
+    kelvane.featuresGet(0).then((answer) => {
+      window.answer = answer;
+    });
+  });
+  await until(() => {
+    const now = hostPid();
+    return now !== undefined && now !== stopped;
+  });
+  expect(Date.now() - startedAt).toBeLessThan(15_000);
+  expect(await manager.page.evaluate(() => window.answer)).toBeNull();
+  await manager.logged(/\[device host frozen - killing for respawn\]/);
+  await manager.logged(/\[1 call\(s\) lost with the host\]/);
+  await manager.page.evaluate(() => {
+    window.samples = 0;
+  });
+  await manager.page.waitForFunction("window.samples > 5", { timeout: 5000 });
+});
+
+test("without a browser one line says what to do", async () => {
+  const home = join(manager.home, "bare");
+  const env = { KELVANE_BROWSER: "/nowhere/browser" };
+  const { code, output } = await runManager(home, { cwd: "/", env });
+  expect(code).toBe(1);
+  expect(output).toMatch(/^No browser for the window: install .* KELVANE_BROWSER\.\n$/);
+  rmSync(home, { recursive: true, force: true });
+});
+
+test("--kelvane-cmd is the command-line tool, beside an open window", async () => {
+  const { code, output } = await manager.startAgain(["--kelvane-cmd", "list"]);
+  expect({ code, output }).toEqual({ code: 0, output: expect.stringContaining("Kelvane") });
+  expect(readdirSync(manager.home)).not.toContain("manager.log");
+});
+
+test("a window closed during a firmware write: a later start brings it back, else the write ends", async () => {
+  const image = join(appRoot(), "firmware/bitstream-0496-capture.bit");
+  simSet("*", "speed", 3);
+  await manager.page.evaluate(async (file) => {
+    const updating = new Promise<void>((resolve) => {
+      kelvane.onDevices(({ devices }) => {
+        if (devices.some((unit) => unit.updating)) resolve();
+      });
+    });
+    if (await kelvane.fwStart(0, file, 2)) await updating;
+  }, image);
+  await manager.page.close();
+  await manager.logged(/quitting when it ends/);
+  expect(await manager.startAgain()).toMatchObject({ code: 0 });
+
+  const page = await manager.reattach();
+  await page.close();
+  expect((await manager.ended).code).toBe(0);
+  const flashes = readdirSync(units).filter((name) => name.endsWith(".hw"));
+  const written = flashes.map((name) => readFileSync(join(units, name)));
+  expect(written.some((flash) => flash.equals(readFileSync(image)))).toBe(true);
+});

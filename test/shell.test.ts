@@ -1,0 +1,210 @@
+/** The shell by itself, with a page of the test's own and the browser's keys out of reach. */
+
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser, Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Shell, ShellWindow, WindowEvents } from "../src/shell/shell.ts";
+import { fileDialog } from "./program/filedialog.ts";
+import { attachTo, until } from "./program/manager.ts";
+
+const home = mkdtempSync(join(tmpdir(), "kelvane-shell-"));
+const documents = join(home, "Documents");
+const events: string[] = [];
+let shell: Shell;
+let window: ShellWindow;
+let tester: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  for (const folder of ["Documents/old", "Documents/.hidden", "page"]) {
+    mkdirSync(join(home, folder), { recursive: true });
+  }
+  for (const name of ["10.pcap", "9.PCAP", "notes.txt"]) writeFileSync(join(documents, name), name);
+  writeFileSync(join(home, "user-dirs.dirs"), `XDG_DOCUMENTS_DIR="${documents}"\n`);
+  writeFileSync(join(home, "page/index.html"), "<title>Test</title><input id='field'>");
+  process.env.XDG_CONFIG_HOME = home;
+  process.argv.push("--ozone-platform=headless", "--remote-debugging-port=0");
+
+  const { createShell } = await import("../src/shell/browsershell.ts");
+  shell = createShell("Shell test");
+  const note = (name: keyof WindowEvents) => () => void events.push(name);
+  window = await shell.openWindow({
+    title: "Test",
+    folder: join(home, "page"),
+    page: "index.html",
+    query: "",
+    width: 1100,
+    height: 800,
+    minWidth: 600,
+    minHeight: 500,
+    background: { light: "white", dark: "black" },
+    developer: false,
+    devTools: false,
+    bridge: "",
+    answer: () => null,
+    events: {
+      ready: note("ready"),
+      loaded: note("loaded"),
+      stateChanged: (event) => void events.push(event),
+      displayChanged: note("displayChanged"),
+      complaint: note("complaint"),
+      gone: note("gone"),
+      loadFailed: note("loadFailed"),
+      closed: note("closed"),
+    },
+  });
+  tester = await until(() => attachTo(join(shell.paths.userData, "window")));
+  page = await until(async () => (await tester.pages())[0]);
+});
+afterAll(async () => {
+  await tester?.disconnect();
+  await window?.close();
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+});
+
+const captures = [
+  { name: "Capture files", extensions: ["pcap"] },
+  { name: "All files", extensions: ["*"] },
+];
+
+test("opening files: filters, order, several at once, and a way out", async () => {
+  const several = shell.dialogs.openFiles({ title: "Captures", filters: captures });
+  let dialog = await fileDialog(page);
+  expect(dialog.title).toBe("Captures");
+  expect(await dialog.names()).toEqual(["old", "9.PCAP", "10.pcap"]);
+  await dialog.choose("10.pcap", "9.PCAP");
+  await dialog.confirm();
+  expect(await several).toEqual([join(documents, "9.PCAP"), join(documents, "10.pcap")]);
+
+  const cancelled = shell.dialogs.openFile({ folder: join(documents, "not/there/yet") });
+  dialog = await fileDialog(page);
+  expect(await dialog.names()).toContain("notes.txt");
+  await dialog.cancel();
+  expect(await cancelled).toBeNull();
+
+  const typed = shell.dialogs.openFile();
+  await fileDialog(page);
+  await page.keyboard.type("no");
+  await page.keyboard.press("Enter");
+  expect(await typed).toBe(join(documents, "notes.txt"));
+});
+
+test("saving: a missing extension is added, a file is replaced only when agreed", async () => {
+  const save = () =>
+    shell.dialogs.saveFile({ path: join(documents, "new.pcap"), filters: captures });
+  const fresh = save();
+  await fileDialog(page);
+  // The name is selected up to its extension.
+  await page.keyboard.type("fresh");
+  await page.keyboard.press("Enter");
+  expect(await fresh).toBe(join(documents, "fresh.pcap"));
+
+  const replaced = save();
+  const dialog = await fileDialog(page);
+  await dialog.name("10");
+  await page.keyboard.press("Enter");
+  await page.waitForSelector(">>> dialog.question");
+  await page.keyboard.press("Escape");
+  await dialog.name("../Documents/10");
+  await dialog.confirm();
+  expect(await replaced).toBe(join(documents, "10.pcap"));
+});
+
+test("a folder can be made and chosen", async () => {
+  const chosen = shell.dialogs.chooseFolder();
+  const dialog = await fileDialog(page);
+  expect(await dialog.names()).toEqual(["old"]);
+  await dialog.open("old");
+  await (await page.$(">>> dialog.browse header > button"))?.click();
+  await page.waitForSelector(">>> dialog.question input");
+  await page.keyboard.type("today");
+  await page.keyboard.press("Enter");
+  await until(() => existsSync(join(documents, "old/today")));
+  await until(async () => (await dialog.names()).length === 0);
+  await dialog.confirm();
+  expect(await chosen).toBe(join(documents, "old/today"));
+});
+
+test("the page under a dialog hears no keys, and a reload cancels the dialog", async () => {
+  await page.evaluate(`addEventListener("keydown", ({ key }) => { window.heard = key; }, true)`);
+  const choice = shell.dialogs.chooseFolder();
+  await fileDialog(page);
+  await page.keyboard.press("x");
+  expect(await page.evaluate("window.heard")).toBeUndefined();
+  await page.reload();
+  expect(await choice).toBeNull();
+});
+
+test("the browser's own keys do nothing, editing keys do", async () => {
+  await page.evaluate("window.mark = 1");
+  await page.focus("#field");
+  await page.keyboard.type("abc");
+  const defaults = await page.evaluate(() => {
+    const allowed = (key: string, more: KeyboardEventInit = {}) =>
+      dispatchEvent(new KeyboardEvent("keydown", { key, cancelable: true, ...more }));
+    const command = { ctrlKey: true };
+    return {
+      swallowed: [
+        allowed("F5"),
+        allowed("r", command),
+        allowed("P", { ctrlKey: true, shiftKey: true }),
+        allowed("ArrowLeft", { altKey: true }),
+        document.body.dispatchEvent(new MouseEvent("contextmenu", { cancelable: true })),
+      ],
+      kept: [allowed("c", command), allowed("v", command), allowed("ArrowLeft"), allowed("r")],
+    };
+  });
+  expect(defaults).toEqual({
+    swallowed: [false, false, false, false, false],
+    kept: [true, true, true, true],
+  });
+  await page.keyboard.press("F5");
+  expect(await page.evaluate("window.mark")).toBe(1);
+});
+
+test("the theme follows the application's choice", async () => {
+  const dark = () => page.evaluate(() => matchMedia("(prefers-color-scheme: dark)").matches);
+  const heard: boolean[] = [];
+  shell.theme.onChange((now) => heard.push(now));
+  await shell.theme.setSource("dark");
+  expect([shell.theme.dark, await dark()]).toEqual([true, true]);
+  await shell.theme.setSource("light");
+  expect([shell.theme.dark, await dark()]).toEqual([false, false]);
+  expect(heard).toEqual([true, false]);
+});
+
+test("a window smaller than allowed grows back, and its states are told", async () => {
+  const session = await page.createCDPSession();
+  const { windowId } = await session.send("Browser.getWindowForTarget");
+  const set = (bounds: object) => session.send("Browser.setWindowBounds", { windowId, bounds });
+  await set({ width: 500, height: 700 });
+  await page.waitForFunction("outerWidth === 600 && outerHeight === 700");
+  await set({ windowState: "fullscreen" });
+  await until(() => events.includes("enter-full-screen"));
+  await set({ windowState: "normal" });
+  await until(() => events.includes("leave-full-screen"));
+});
+
+test("pop-ups do not open, and a closed window says so once", async () => {
+  await page.evaluate("void open('https://window.invalid/index.html')");
+  await until(async () => (await tester.pages()).length === 1);
+  await page.close();
+  await until(() => events.includes("closed"));
+  expect(events.filter((event) => event === "closed")).toHaveLength(1);
+  expect(events.slice(0, 2).sort()).toEqual(["loaded", "ready"]);
+  expect(await shell.dialogs.openFile()).toBeNull();
+});
+
+test("a page is printed to A4 without its scripts", async () => {
+  const pdf = await shell.printPdf("<p>Paper<script>document.body.append('run')</script>", {
+    header: "<span>head</span>",
+    footer: "<span>foot</span>",
+  });
+  const read = (program: string, ...args: string[]) =>
+    execFileSync(program, args, { input: pdf, encoding: "utf8" });
+  expect(read("pdftotext", "-", "-").split(/\s+/).sort()).toEqual(["", "Paper", "foot", "head"]);
+  expect(read("pdfinfo", "-")).toMatch(/Page size: .*A4/);
+});
