@@ -8,6 +8,7 @@ import type { DeviceRecord, Page } from "../types.ts";
 import { shortModel } from "../ui.ts";
 import { loadAlias } from "./alias.ts";
 import { followEngine } from "./header.ts";
+import { PAGES } from "./pagetable.ts";
 import { isGenerator, listedUnit, noticeKey, redraw, shell, visiblePages } from "./state.ts";
 import { mark } from "./timing.ts";
 import { pagesFor, selectDevice, showPage } from "./views.ts";
@@ -33,8 +34,7 @@ export function takeDevices(list: DeviceList): void {
   if (length > 0) {
     mark("first devices", () => {
       const took = Math.round(performance.now() - arrived);
-      const { pages } = pagesFor(shell.devices[0]?.id ?? 0);
-      return ` (${length}); pagesFor built ${pages.length} pages in ${took} ms`;
+      return ` (${length}); pagesFor built ${PAGES.length} pages in ${took} ms`;
     });
   }
 
