@@ -8,6 +8,7 @@
 
 #include "fleet.h"
 #include "image.h"
+#include "widetext.h"
 
 namespace {
 
@@ -114,24 +115,6 @@ void endUpdate(Unit& unit, const uint32_t (&written)[2], bool begun, int32_t cod
 // Its process is gone, or the unit was. A file that was refused had never reached the flash.
 void cutOff(Unit& unit) {
   endUpdate(unit, unit.flash.written, unit.flash.endsAt != 0, NoDev);
-}
-
-std::string utf8(const wchar_t* text) {
-  std::string out;
-  for (; *text; text++) {
-    const uint32_t c = uint32_t(*text);
-    if (c < 0x80) {
-      out += char(c);
-    } else if (c < 0x800) {
-      out += {char(0xc0 | c >> 6), char(0x80 | (c & 0x3f))};
-    } else if (c < 0x10000) {
-      out += {char(0xe0 | c >> 12), char(0x80 | (c >> 6 & 0x3f)), char(0x80 | (c & 0x3f))};
-    } else {
-      out += {char(0xf0 | c >> 18), char(0x80 | (c >> 12 & 0x3f)), char(0x80 | (c >> 6 & 0x3f)),
-              char(0x80 | (c & 0x3f))};
-    }
-  }
-  return out;
 }
 
 int32_t startUpdate(Unit& unit, const ImageFile& file) {

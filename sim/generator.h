@@ -64,11 +64,5 @@ void generatorHalt(Unit& unit);
 // The frames that leave a port within a stretch of its link: their sums, and one by one.
 Tally generatorFrames(Unit& unit, int port, const Span& span);
 
-struct SentFrame {
-  uint64_t at;           // ns of the fleet's clock
-  const uint8_t* bytes;  // without preamble and FCS; valid during the visit
-  uint32_t length;
-  bool badFcs;
-};
 void visitGeneratorFrames(Unit& unit, int port, const Span& span,
-                          const std::function<void(const SentFrame&)>& visit);
+                          const VisitFrame& visit);

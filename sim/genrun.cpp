@@ -251,7 +251,7 @@ Tally generatorFrames(Unit& unit, int port, const Span& span) {
 }
 
 void visitGeneratorFrames(Unit& unit, int port, const Span& span,
-                          const std::function<void(const SentFrame&)>& visit) {
+                          const VisitFrame& visit) {
   for (uint32_t i = 0; i < unit.generator.runCount; i++) {
     const GeneratorRun& run = unit.generator.runs[i];
     const Range range = framesWithin(unit, run, span);
@@ -264,9 +264,9 @@ void visitGeneratorFrames(Unit& unit, int port, const Span& span,
       const size_t row = inPass % plan.rows.size();
       if (!plan.leaves(row, port)) continue;
       const WireRow& wire = plan.wire[row];
-      const uint64_t at =
-          run.from + pass * plan.passSeconds * second + plan.pace->startOf(inPass) / 1000;
-      SentFrame sent = {at, wire.bytes, wire.length, wire.badFcs};
+      const uint64_t start = plan.pace->startOf(inPass);
+      const uint64_t at = run.from + pass * plan.passSeconds * second + start / 1000;
+      SentFrame sent = {at, wire.bytes, wire.length, wire.badFcs, false, uint32_t(start % 1000)};
       if (wire.changes) {
         changed.assign(wire.bytes, wire.bytes + wire.length);
         change(changed.data(), plan.rows[row], frame / plan.rows.size());

@@ -1,10 +1,37 @@
-// The capture stream: memory capture, mirror, stream blocks.
+// The stream into the host's memory: memory capture, mirror, the stream's own blocks.
 #pragma once
 
+#include "blocks.h"
+#include "capture.h"
 #include "subject.h"
 
+// The unit hands its stream over in buffers of this size.
+constexpr uint32_t streamBuffer = 16384;
+
+struct StreamPlace {
+  CaptureCursor cursor;
+  uint64_t lastFrameAt;
+  uint32_t held;   // bytes that were built and not handed over
+  uint32_t ready;  // as many of them lie in closed buffers
+  uint8_t bytes[3 * streamBuffer];
+};
+
+// Memory capture or mirror. They outlive the process that reads them, whenever it dies: a read writes
+// the place that does not count, and then makes it count.
+struct StreamReader {
+  bool running;
+  uint8_t current;
+  CaptureFaults faults;
+  StreamPlace places[2];
+};
+
 struct StreamState {
-  uint32_t unused;
+  CapturePath path;
+  StreamReader memory, mirror;
+  CaptureCounts counts;  // of the memory capture
+  BlocksState blocks;
+  bool silent;           // it started on a ring full of old frames
+  bool orphan;           // the next boot finds a memory capture of a dead process
 };
 
 KELVANE_SUBJECT(stream)

@@ -170,6 +170,14 @@ uint64_t unitTime(Unit& unit, uint64_t moment) {
   return unit.timing.legCount ? uint64_t(int64_t(moment) + offsetAt(unit, moment)) : moment;
 }
 
+uint64_t momentOf(Unit& unit, uint64_t shown) {
+  const uint64_t latest = now();
+  uint64_t moment = shown + latest - unitTime(unit, latest);
+  // Both clocks run nearly as fast: the difference is gone after a step or two.
+  for (int step = 0; step < 3; ++step) moment += shown - unitTime(unit, moment);
+  return moment;
+}
+
 uint64_t frameStamp(Unit& unit, uint64_t moment) {
   const uint64_t time = unitTime(unit, moment);
   if (boardWorks(unit) && legAt(unit, moment).source != SyncSource::Host) return time / 5 * 5;
@@ -181,6 +189,27 @@ uint32_t unitMilliseconds(const Unit& unit, uint64_t moment) {
 }
 
 SyncSource syncSource(Unit& unit) { return legAt(unit, now()).source; }
+
+KelvaneAPITimingStatus timingStatus(Unit& unit) {
+  const TimingState& timing = unit.timing;
+  KelvaneAPITimingStatus status = {};
+  status.TimingBoardState = hasTimingBoard(unit) ? timing.board : int32_t(BoardAbsent);
+  status.TimeSource = timing.timeSource;
+  if (!boardWorks(unit)) {
+    status.GPSPPS = status.ExternalPPS = status.TimestampSync = Unknown;
+    return status;
+  }
+  const SyncSource source = syncSource(unit);
+  const bool synced = source == SyncSource::Gps || source == SyncSource::External;
+  describeReceiver(unit, status);
+  status.GPSPPS = hasGpsPps(unit) ? Yes : No;
+  status.ExternalPPS = hasExternalPps(unit) ? Yes : No;
+  status.TimestampSync = synced ? Yes : No;
+  if (!synced) status.Deviation = status.Precision = 0;
+  if (timing.deviationSet) status.Deviation = timing.deviation;
+  if (timing.precisionSet) status.Precision = timing.precision;
+  return status;
+}
 
 void timingSave(Unit& unit) { unit.timing.savedAntennaDelay = unit.timing.antennaDelay; }
 
@@ -293,23 +322,7 @@ void timingWritten(Unit& unit, uint16_t address, uint32_t length, const uint8_t*
 int32_t KelvaneAPIGetTimingStatus(uintptr_t handle, KelvaneAPITimingStatus* out) {
   return withUnitQuietly({handle, Call::GetTimingStatus}, [&](Unit& unit) -> int32_t {
     if (!out) return Failed;
-    const TimingState& timing = unit.timing;
-    *out = {};
-    out->TimingBoardState = hasTimingBoard(unit) ? timing.board : int32_t(BoardAbsent);
-    out->TimeSource = timing.timeSource;
-    if (!boardWorks(unit)) {
-      out->GPSPPS = out->ExternalPPS = out->TimestampSync = Unknown;
-      return Success;
-    }
-    const SyncSource source = syncSource(unit);
-    const bool synced = source == SyncSource::Gps || source == SyncSource::External;
-    describeReceiver(unit, *out);
-    out->GPSPPS = hasGpsPps(unit) ? Yes : No;
-    out->ExternalPPS = hasExternalPps(unit) ? Yes : No;
-    out->TimestampSync = synced ? Yes : No;
-    if (!synced) out->Deviation = out->Precision = 0;
-    if (timing.deviationSet) out->Deviation = timing.deviation;
-    if (timing.precisionSet) out->Precision = timing.precision;
+    *out = timingStatus(unit);
     return Success;
   });
 }

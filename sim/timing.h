@@ -44,11 +44,14 @@ KELVANE_SUBJECT(timing)
 
 // What the unit's clock shows at a moment of the fleet's clock, ns since 1970.
 uint64_t unitTime(Unit& unit, uint64_t moment);
-// The same as the hardware stamps a frame: on the grid of its clock.
+// The moment at which it showed a time.
+uint64_t momentOf(Unit& unit, uint64_t shown);
+// What it shows as the hardware stamps a frame: on the grid of its clock.
 uint64_t frameStamp(Unit& unit, uint64_t moment);
 // The unit's free-running counter of milliseconds since its boot.
 uint32_t unitMilliseconds(const Unit& unit, uint64_t moment);
 SyncSource syncSource(Unit& unit);
+KelvaneAPITimingStatus timingStatus(Unit& unit);
 // Keeps the antenna delay for the next boot.
 void timingSave(Unit& unit);
 

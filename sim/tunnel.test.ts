@@ -25,8 +25,8 @@ const cut = {
 test("the cut of a port lies in its registers", () => {
   const tap = handleOf("tap");
   expect(capture.tunnelCutSet(tap, 1, cut)).toBe(true);
-  const block = capture.fpgaRead(tap, 0x01c0, 54)?.toString("hex");
-  expect(block).toBe(`07268c08972f${"00".repeat(28)}0102030405060708090a0b0c0800${"00".repeat(6)}`);
+  const block = capture.fpgaRead(tap, 0x01c0, 48)?.toString("hex");
+  expect(block).toBe(`07268c08972f${"00".repeat(28)}0102030405060708090a0b0c0800`);
   expect(capture.tunnelCutGet(tap, 1)).toMatchObject({ enabled: true, offset: 38, ruleCount: 2 });
   expect(capture.tunnelCutGet(tap, 0)).toMatchObject({ enabled: false, ruleCount: 0 });
 

@@ -1,10 +1,19 @@
-// What arrives on a port.
+// What arrives on a port: its traffic profile, what the port at the other end of its wire sends, and
+// frames that were ordered.
 #pragma once
+
+#include <functional>
 
 #include "subject.h"
 
 // The traffic that reaches a port beside what its wire brings.
 enum class Profile : uint8_t { None, Lab, Steady, Tunnel, Circle, File };
+
+struct Traffic {
+  Profile profile;
+  uint64_t from;
+};
+constexpr uint32_t trafficHistory = 4;
 
 // Frames with a bad FCS that were sent by order.
 struct BadFrames {
@@ -14,9 +23,8 @@ struct BadFrames {
 constexpr uint32_t badFrameOrders = 8;
 
 struct PortWire {
-  Profile profile;
-  uint64_t profileSince;
-  BadFrames bad[badFrameOrders];  // newest last
+  Traffic traffic[trafficHistory];  // newest last
+  BadFrames bad[badFrameOrders];    // newest last
 };
 
 struct WireState {
@@ -25,15 +33,50 @@ struct WireState {
 
 KELVANE_SUBJECT(wire)
 
-// The sums of the frames that arrived on a port in [from, to) of the fleet's clock.
 struct Tally {
   uint64_t valid;    // good FCS
   uint64_t invalid;  // bad FCS
   uint64_t bytes;    // of all frames, FCS included
   uint64_t under64;  // by wire length
   uint64_t over1518;
+
+  uint64_t frames() const { return valid + invalid; }
+  Tally& operator+=(const Tally& more) {
+    valid += more.valid;
+    invalid += more.invalid;
+    bytes += more.bytes;
+    under64 += more.under64;
+    over1518 += more.over1518;
+    return *this;
+  }
+  Tally operator*(uint64_t times) const {
+    return {valid * times, invalid * times, bytes * times, under64 * times, over1518 * times};
+  }
+  Tally operator-(const Tally& less) const {
+    return {valid - less.valid, invalid - less.invalid, bytes - less.bytes, under64 - less.under64,
+            over1518 - less.over1518};
+  }
 };
+// One frame of `length` bytes on the wire.
+inline Tally oneFrame(uint32_t length, bool good = true) {
+  return {good, !good, length, length < 64, length > 1518};
+}
+
+struct SentFrame {
+  uint64_t at;           // ns of the fleet's clock
+  const uint8_t* bytes;  // without preamble and FCS; valid during the visit
+  uint32_t length;
+  bool badFcs;
+  bool ready = false;       // the bytes stay where they are, and their right FCS follows them
+  uint32_t picosecond = 0;  // of the ns in which it begins
+};
+using VisitFrame = std::function<void(const SentFrame&)>;
+
+// The frames that arrived on a port in [from, to) of the fleet's clock, as its counters see them:
+// their sums, and one by one in order of time.
 Tally tally(Unit& unit, int port, uint64_t from, uint64_t to);
+void walk(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit);
+
 // Frames with a bad FCS arrive on the port now.
 void addBadFrames(Unit& unit, int port, uint64_t count);
 // Marks the VLAN ids that the port has seen since its unit's boot, one bit an id.

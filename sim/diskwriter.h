@@ -1,0 +1,10 @@
+// The thread that takes a unit's stream to disk.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "capturefiles.h"
+
+// The first file is open, the unit's disk state says that the capture runs. Needs the lock.
+void startDiskWriter(Unit& unit, std::unique_ptr<CaptureFiles> files, bool silent);

@@ -1,0 +1,294 @@
+#include "seconds.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+
+#include "state.h"
+
+namespace {
+
+constexpr uint64_t clockTime = 6400;  // ps
+constexpr uint32_t besideFrame = 24;  // FCS, preamble and the least gap, in bytes
+constexpr int64_t leastGap = 12;
+constexpr int64_t saturatedWithin = 19, burstWithin = 63;  // idle bytes
+constexpr uint64_t shortestBurst = 256;                    // clocks
+constexpr uint64_t tierPerMille[4] = {9375, 5000, 2500, 1000};  // of 10,000
+constexpr uint64_t windowClocks[3] = {2048, 16384, 131072};
+constexpr uint32_t firstBin = 2048;  // clocks
+constexpr uint32_t senderRows = 64;
+
+SenderName nameOf(const uint8_t* frame, uint32_t length) {
+  SenderName name = {};
+  std::memcpy(name.mac, frame + 6, 6);
+  uint32_t at = 12;
+  const auto isType = [&](uint8_t high, uint8_t low) {
+    return at + 2 <= length && frame[at] == high && frame[at + 1] == low;
+  };
+  while (isType(0x81, 0x00) || isType(0x88, 0xa8)) at += 4;
+  name.isIpv4 = isType(0x08, 0x00) && at + 22 <= length;
+  const bool isIpv6 = isType(0x86, 0xdd) && at + 42 <= length;
+  name.hasIp = name.isIpv4 || isIpv6;
+  if (name.isIpv4) std::memcpy(name.ip + 12, frame + at + 14, 4);
+  if (isIpv6) std::memcpy(name.ip, frame + at + 10, 16);
+  return name;
+}
+
+bool same(const SenderName& one, const SenderName& other) {
+  return std::memcmp(one.mac, other.mac, 6) == 0 && std::memcmp(one.ip, other.ip, 16) == 0;
+}
+
+// All times are ps from the start of the second.
+class SecondWork {
+ public:
+  SecondWork(Unit& unit, int port, uint64_t number) : number_(number) {
+    begin_ = next_ = momentOf(unit, number * second);
+    end_ = momentOf(unit, (number + 1) * second);
+    const bool slow = measures1G(unit, port);
+    byteTime_ = slow ? 8000 : 800;
+    scale_ = slow && has(unit, Feature::WindowPeaks) ? 8 : 1;
+    bins_ = has(unit, Feature::DetectorBins12) ? durationBins : 8;
+    figures_.gapMin = noGap;
+    // The first gap began in the second before.
+    constexpr uint64_t longestGap = 600'000;
+    walk(unit, port, begin_ - longestGap, begin_, [&](const SentFrame& frame) {
+      lastEnd_ = timeOf(frame) + int64_t((frame.length + besideFrame) * byteTime_);
+      seen_ = true;
+    });
+  }
+
+  // True once the second is through.
+  bool advance(Unit& unit, int port) {
+    constexpr uint32_t enough = 200'000;
+    for (uint32_t frames = 0; next_ < end_ && frames < enough;) {
+      const uint64_t to = std::min(next_ + 10 * millisecond, end_);
+      walk(unit, port, next_, to, [&](const SentFrame& frame) {
+        take(frame);
+        ++frames;
+      });
+      next_ = to;
+    }
+    if (next_ < end_) return false;
+    if (!closed_) close();
+    return true;
+  }
+
+  const SecondFigures& figures() const { return figures_; }
+
+ private:
+  struct Burst {
+    int64_t start;
+    uint64_t saturated;  // ps
+    uint32_t bytes, packets;
+    std::vector<BurstSender> senders;
+    size_t newest;  // whose frame came last
+  };
+  struct Window {
+    uint64_t number;
+    uint64_t bytes;
+  };
+
+  int64_t timeOf(const SentFrame& frame) const {
+    return int64_t(frame.at - begin_) * 1000 + frame.picosecond;
+  }
+
+  void take(const SentFrame& frame) {
+    const int64_t start = timeOf(frame);
+    const uint32_t size = frame.length + besideFrame;
+    const int64_t length = int64_t(size * byteTime_);
+    figures_.wireBytes += size;
+
+    int64_t idle = INT64_MAX;
+    if (seen_) {
+      const int64_t more = (start - lastEnd_) / int64_t(byteTime_);
+      idle = std::max<int64_t>(leastGap + more, 1);
+      countGap(uint64_t(idle - 1));
+    }
+    if (burst_.packets && idle > burstWithin) finishBurst();
+    if (!burst_.packets) {
+      burst_.start = start;
+    } else if (idle <= saturatedWithin && start > lastEnd_) {
+      burst_.saturated += uint64_t(start - lastEnd_);
+    }
+    burst_.saturated += uint64_t(length);
+    burst_.bytes += size;
+    ++burst_.packets;
+    countSender(frame, size);
+    for (uint32_t index = 0; index < 3; ++index) fill(index, uint64_t(std::max<int64_t>(start, 0)), size);
+    lastEnd_ = start + length;
+    seen_ = true;
+  }
+
+  void countGap(uint64_t raw) {
+    const uint32_t gap = uint32_t(std::min<uint64_t>(raw, noGap));
+    figures_.gapMin = figures_.gaps ? std::min(figures_.gapMin, gap) : gap;
+    figures_.gapMax = std::max(figures_.gapMax, gap);
+    figures_.shortGaps += gap < leastGap;
+    ++figures_.gaps;
+    figures_.gapSum += gap;
+    figures_.gapSquares += uint64_t(gap) * gap;
+  }
+
+  void countSender(const SentFrame& frame, uint32_t size) {
+    auto& senders = burst_.senders;
+    const SenderName name = nameOf(frame.bytes, frame.length);
+    size_t& at = burst_.newest;
+    if (at >= senders.size() || !same(senders[at].name, name)) {
+      for (at = 0; at < senders.size() && !same(senders[at].name, name);) ++at;
+      if (at == senders.size() && at < senderRows) senders.push_back({name, 0, 0});
+      if (at == senders.size()) return;
+    }
+    senders[at].bytes += size;
+    ++senders[at].packets;
+  }
+
+  void fill(uint32_t index, uint64_t start, uint32_t size) {
+    const uint64_t length = windowClocks[index] * scale_ * clockTime;
+    Window& window = windows_[index];
+    const uint64_t number = start / length;
+    if (number != window.number) window = {number, 0};
+    // The part of the frame that lies beyond the window belongs to the next.
+    const uint64_t room = ((number + 1) * length - start) / byteTime_;
+    const uint32_t inside = uint32_t(std::min<uint64_t>(size, room));
+    window.bytes += inside;
+    uint32_t& peak = figures_.windowPeaks[index];
+    peak = std::max(peak, uint32_t(window.bytes));
+    if (inside < size) window = {number + 1, size - inside};
+  }
+
+  void finishBurst() {
+    const uint64_t time = uint64_t(lastEnd_ - burst_.start);
+    const uint64_t clocks = time / clockTime;
+    if (clocks >= shortestBurst) record(time, uint32_t(clocks));
+    burst_.senders.clear();
+    burst_.start = 0;
+    burst_.saturated = burst_.bytes = burst_.packets = 0;
+  }
+
+  void record(uint64_t time, uint32_t clocks) {
+    const uint32_t saturated = uint32_t(std::min(burst_.saturated, time) / clockTime);
+    uint32_t peak = 0;
+    for (uint32_t tier = 0; tier < 4; ++tier) {
+      const uint64_t carried = time / byteTime_ * tierPerMille[tier] / 10'000;
+      const uint32_t backlog = uint32_t(burst_.bytes - std::min<uint64_t>(burst_.bytes, carried));
+      figures_.tierPeaks[tier] = std::max(figures_.tierPeaks[tier], backlog);
+      peak = std::max(peak, backlog);
+    }
+    ++figures_.bursts;
+    figures_.saturatedClocks += saturated;
+    figures_.bytes += burst_.bytes;
+    figures_.packets += burst_.packets;
+    figures_.peakBytes = std::max(figures_.peakBytes, peak);
+    figures_.longestClocks = std::max(figures_.longestClocks, clocks);
+    uint32_t bin = 0;
+    while (bin + 1 < bins_ && clocks >= uint64_t(firstBin) * scale_ << bin) ++bin;
+    ++figures_.histogram[bin];
+
+    auto& senders = burst_.senders;
+    std::stable_sort(senders.begin(), senders.end(), [](const auto& one, const auto& other) {
+      return one.bytes > other.bytes;
+    });
+    const bool multi = senders[0].bytes * uint64_t(2) <= burst_.bytes;
+    attribute(multi, senders[0].name, saturated, clocks);
+    if (figures_.recorded.size() == recordedBursts) return;
+    BurstFigures burst = {number_ * second + uint64_t(std::max<int64_t>(burst_.start, 0)) / 1000,
+                          clocks, burst_.bytes, burst_.packets, peak, saturated,
+                          uint32_t(senders.size()), {}};
+    std::copy_n(senders.begin(), std::min<size_t>(senders.size(), burstSenders), burst.senders);
+    figures_.recorded.push_back(burst);
+  }
+
+  void attribute(bool multi, const SenderName& name, uint32_t saturated, uint32_t clocks) {
+    auto& rows = figures_.senders;
+    const auto known = std::find_if(rows.begin(), rows.end(), [&](const SenderFigures& row) {
+      return row.multi == multi && (multi || same(row.name, name));
+    });
+    SenderFigures* row = known == rows.end() ? nullptr : &*known;
+    if (!row) {
+      if (rows.size() == senderRows) {
+        ++figures_.unattributed;
+        return;
+      }
+      rows.push_back({});
+      row = &rows.back();
+      row->multi = multi;
+      if (!multi) row->name = name;
+      row->saturatedMin = row->bytesMin = UINT32_MAX;
+    }
+    const uint32_t bytes = burst_.bytes;
+    ++row->bursts;
+    row->saturatedSum += saturated;
+    row->saturatedMin = std::min(row->saturatedMin, saturated);
+    row->saturatedMax = std::max(row->saturatedMax, saturated);
+    row->bytesSum += bytes;
+    row->bytesMin = std::min(row->bytesMin, bytes);
+    row->bytesMax = std::max(row->bytesMax, bytes);
+    row->clocksSum += clocks;
+    // The burst that pushed hardest.
+    if (uint64_t(bytes) * row->maxLoadClocks >= uint64_t(row->maxLoadBytes) * clocks) {
+      row->maxLoadBytes = bytes;
+      row->maxLoadClocks = clocks;
+    }
+  }
+
+  void close() {
+    const int64_t edge = int64_t(end_ - begin_) * 1000;
+    lastEnd_ = std::min(lastEnd_, edge);
+    if (burst_.packets) finishBurst();
+    closed_ = true;
+  }
+
+  uint64_t number_;
+  uint64_t begin_, end_, next_;  // of the fleet's clock
+  uint64_t byteTime_;
+  uint32_t scale_, bins_;
+  bool seen_ = false, closed_ = false;
+  int64_t lastEnd_ = 0;
+  Burst burst_ = {};
+  Window windows_[3] = {};
+  SecondFigures figures_ = {};
+};
+
+// The seconds that this process has worked out or works on, newest last.
+struct Known {
+  uint8_t mac[6];
+  int port;
+  uint64_t bootedAt, number;
+  bool slow;
+  std::unique_ptr<SecondWork> work;
+};
+
+SecondWork& workOn(Unit& unit, int port, uint64_t number) {
+  constexpr size_t most = 128;
+  static std::vector<Known>& known = *new std::vector<Known>;
+  const bool slow = measures1G(unit, port);
+  for (const Known& one : known) {
+    if (one.number == number && one.port == port && one.bootedAt == unit.bootedAt &&
+        one.slow == slow && std::memcmp(one.mac, unit.mac, 6) == 0) {
+      return *one.work;
+    }
+  }
+  if (known.size() == most) known.erase(known.begin());
+  known.push_back({{}, port, unit.bootedAt, number, slow,
+                   std::make_unique<SecondWork>(unit, port, number)});
+  std::memcpy(known.back().mac, unit.mac, 6);
+  return *known.back().work;
+}
+
+}  // namespace
+
+bool measures1G(Unit& unit, int port) {
+  return unit.detector.port[port].forced1G || unit.ports.port[port].oneGig;
+}
+
+double bytesPerClock(Unit& unit, int port) { return measures1G(unit, port) ? 0.8 : 8.0; }
+
+bool prepareSecond(Unit& unit, int port, uint64_t number) {
+  return workOn(unit, port, number).advance(unit, port);
+}
+
+const SecondFigures& figuresOf(Unit& unit, int port, uint64_t number) {
+  SecondWork& work = workOn(unit, port, number);
+  while (!work.advance(unit, port)) continue;
+  return work.figures();
+}

@@ -1,0 +1,258 @@
+#include "wire.h"
+
+#include <algorithm>
+
+#include "profiles.h"
+#include "state.h"
+
+namespace {
+
+constexpr uint32_t fcs = 4;
+
+const Traffic& trafficOf(const PortWire& wire) { return wire.traffic[trafficHistory - 1]; }
+
+// ---- The port's traffic profile ----
+
+// A part of a link's time in which one profile ran and the unit's clock did not jump.
+struct Stretch {
+  uint64_t from, to;            // of the fleet's clock
+  uint64_t shownFrom, shownTo;  // what the unit's clock shows meanwhile
+  const Schedule* schedule;
+};
+
+void eachStretch(Unit& unit, int port, const Span& span,
+                 const std::function<void(const Stretch&)>& visit) {
+  const PortWire& wire = unit.wire.port[port];
+  for (uint32_t index = 0; index < trafficHistory; ++index) {
+    const Traffic& traffic = wire.traffic[index];
+    const Schedule* schedule = scheduleOf(traffic.profile, port, span.speed);
+    if (!schedule) continue;
+    // What went round in a circle is gone once the link dropped.
+    if (traffic.profile == Profile::Circle && span.upSince > traffic.from) continue;
+    const bool newest = index + 1 == trafficHistory;
+    const uint64_t end = newest ? span.to : std::min(span.to, wire.traffic[index + 1].from);
+    uint64_t from = std::max(span.from, traffic.from);
+    while (from < end) {
+      uint64_t to = end;
+      for (uint32_t leg = 0; leg < unit.timing.legCount; ++leg) {
+        const uint64_t jump = unit.timing.legs[leg].from;
+        if (jump > from) to = std::min(to, jump);
+      }
+      const uint64_t shownFrom = unitTime(unit, from);
+      const uint64_t shownTo = unitTime(unit, to - 1) + 1;
+      if (shownFrom < shownTo) visit({from, to, shownFrom, shownTo, schedule});
+      from = to;
+    }
+  }
+}
+
+Tally profileSum(Unit& unit, int port, const Span& span) {
+  Tally sum = {};
+  eachStretch(unit, port, span, [&](const Stretch& stretch) {
+    sum += stretch.schedule->before(stretch.shownTo) - stretch.schedule->before(stretch.shownFrom);
+  });
+  return sum;
+}
+
+void visitProfile(Unit& unit, int port, const Span& span, const VisitFrame& visit) {
+  eachStretch(unit, port, span, [&](const Stretch& stretch) {
+    // The unit's clock runs a little faster or slower than the fleet's.
+    const int64_t shown = int64_t(stretch.shownTo - stretch.shownFrom);
+    const int64_t ahead = shown - int64_t(stretch.to - stretch.from);
+    stretch.schedule->visit(stretch.shownFrom, stretch.shownTo, [&](const Appearance& frame) {
+      const int64_t since = int64_t(frame.time - stretch.shownFrom);
+      const int64_t passed = ahead ? since - int64_t(double(ahead) * double(since) / double(shown))
+                                   : since;
+      const uint64_t at = std::min(stretch.from + uint64_t(passed), stretch.to - 1);
+      visit({at, frame.frame.bytes.data(), frame.frame.length, frame.badFcs, true,
+             frame.picosecond});
+    });
+  });
+}
+
+// ---- Frames that were ordered ----
+
+uint64_t badFramesIn(const PortWire& wire, const Span& span) {
+  uint64_t count = 0;
+  for (const BadFrames& bad : wire.bad) {
+    if (bad.at >= span.from && bad.at < span.to) count += bad.count;
+  }
+  return count;
+}
+
+void visitBadFrames(const PortWire& wire, const Span& span, const VisitFrame& visit) {
+  static const uint8_t broken[60] = {};
+  for (const BadFrames& bad : wire.bad) {
+    if (bad.at < span.from || bad.at >= span.to) continue;
+    for (uint64_t index = 0; index < bad.count; ++index) {
+      visit({bad.at, broken, sizeof broken, true});
+    }
+  }
+}
+
+// ---- All that arrives ----
+
+using Source = std::function<void(const VisitFrame&)>;
+
+// Brings the frames of several sources into one order of time.
+void merge(const std::vector<Source>& sources, const VisitFrame& visit) {
+  if (sources.size() == 1) return sources[0](visit);
+  struct Held {
+    SentFrame frame;
+    size_t copy;
+  };
+  std::vector<Held> held;
+  std::vector<uint8_t> copies;
+  for (const Source& source : sources) {
+    source([&](const SentFrame& frame) {
+      held.push_back({frame, copies.size()});
+      if (!frame.ready) copies.insert(copies.end(), frame.bytes, frame.bytes + frame.length);
+    });
+  }
+  std::stable_sort(held.begin(), held.end(), [](const Held& one, const Held& other) {
+    return one.frame.at < other.frame.at;
+  });
+  for (Held& one : held) {
+    if (!one.frame.ready) one.frame.bytes = copies.data() + one.copy;
+    visit(one.frame);
+  }
+}
+
+enum class Endpoint { Left, Included };  // what a tunnel endpoint at the far end sends
+
+void arrivals(Unit& unit, int port, const Span& span, Endpoint endpoint, const VisitFrame& visit) {
+  std::vector<Source> sources;
+  const PortWire& wire = unit.wire.port[port];
+  const FarEnd far = farEnd(unit, port);
+  if (profileSum(unit, port, span).frames()) {
+    sources.push_back([&](const VisitFrame& take) { visitProfile(unit, port, span, take); });
+  }
+  if (far.unit && phyFrames(*far.unit, far.port, span).frames()) {
+    sources.push_back([&](const VisitFrame& take) {
+      visitPhyFrames(*far.unit, far.port, span, take);
+    });
+  }
+  if (far.unit && generatorFrames(*far.unit, far.port, span).frames()) {
+    sources.push_back([&](const VisitFrame& take) {
+      visitGeneratorFrames(*far.unit, far.port, span, take);
+    });
+  }
+  if (far.unit && endpoint == Endpoint::Included && far.unit->tunnel.endpoint[far.port].enabled) {
+    sources.push_back([&](const VisitFrame& take) {
+      visitEndpointFrames(*far.unit, far.port, span, take);
+    });
+  }
+  if (badFramesIn(wire, span)) {
+    sources.push_back([&](const VisitFrame& take) { visitBadFrames(wire, span, take); });
+  }
+  if (!sources.empty()) merge(sources, visit);
+}
+
+void behindCut(Unit& unit, int port, const Span& span, const VisitFrame& visit) {
+  if (!cutIsArmed(unit, port)) return arrivals(unit, port, span, Endpoint::Included, visit);
+  arrivals(unit, port, span, Endpoint::Included, [&](const SentFrame& frame) {
+    switch (judge(unit, port, frame.bytes, frame.length)) {
+      case CutVerdict::Drop: return;
+      case CutVerdict::Pass:
+      case CutVerdict::Missed: return visit(frame);
+      case CutVerdict::Cut: break;
+    }
+    const std::vector<uint8_t> rest = cutFrame(unit, port, frame.bytes, frame.length);
+    visit({frame.at, rest.data(), uint32_t(rest.size()), frame.badFcs, false, frame.picosecond});
+  });
+}
+
+Tally sumOf(Unit& unit, int port, const Span& span) {
+  Tally sum = {};
+  const auto add = [&](const SentFrame& frame) {
+    sum += oneFrame(frame.length + fcs, !frame.badFcs);
+  };
+  if (cutIsArmed(unit, port)) {
+    behindCut(unit, port, span, add);
+    return sum;
+  }
+  sum += profileSum(unit, port, span);
+  sum += oneFrame(64, false) * badFramesIn(unit.wire.port[port], span);
+  const FarEnd far = farEnd(unit, port);
+  if (!far.unit) return sum;
+  sum += phyFrames(*far.unit, far.port, span);
+  sum += generatorFrames(*far.unit, far.port, span);
+  visitEndpointFrames(*far.unit, far.port, span, add);
+  return sum;
+}
+
+constexpr const char* profileNames[] = {"none", "lab", "steady", "tunnel", "circle", "file"};
+
+}  // namespace
+
+Tally tally(Unit& unit, int port, uint64_t from, uint64_t to) {
+  Span spans[linkHistory];
+  const uint32_t count = linkSpans(unit, port, from, to, spans);
+  Tally sum = {};
+  for (uint32_t index = 0; index < count; ++index) sum += sumOf(unit, port, spans[index]);
+  return sum;
+}
+
+void walk(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit) {
+  Span spans[linkHistory];
+  const uint32_t count = linkSpans(unit, port, from, to, spans);
+  for (uint32_t index = 0; index < count; ++index) behindCut(unit, port, spans[index], visit);
+}
+
+void visitArrivals(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit) {
+  Span spans[linkHistory];
+  const uint32_t count = linkSpans(unit, port, from, to, spans);
+  for (uint32_t index = 0; index < count; ++index) {
+    arrivals(unit, port, spans[index], Endpoint::Left, visit);
+  }
+}
+
+void addBadFrames(Unit& unit, int port, uint64_t count) {
+  // Older orders are in the counters before their places are taken.
+  countArrivals(unit, port, now());
+  auto& bad = unit.wire.port[port].bad;
+  std::copy(bad + 1, bad + badFrameOrders, bad);
+  bad[badFrameOrders - 1] = {now(), count};
+}
+
+void markVlans(Unit& unit, int port, uint8_t (&map)[512]) {
+  const Profile profile = trafficOf(unit.wire.port[port]).profile;
+  if (profile != Profile::Lab && profile != Profile::Tunnel) return;
+  for (const uint16_t id : {10, 20, 4094}) map[id / 8] |= uint8_t(1 << id % 8);
+  if (profile == Profile::Tunnel) map[100 / 8] |= 1 << 100 % 8;
+}
+
+int32_t wireSet(Unit& unit, const Key& key, std::string_view value) {
+  if (key.port < 0) return NotExist;
+  PortWire& wire = unit.wire.port[key.port];
+  if (key.name == "traffic") {
+    const auto name = std::find(std::begin(profileNames), std::end(profileNames), value);
+    if (name == std::end(profileNames)) return refuse("no such traffic: " + std::string(value));
+    // What came until now stays counted.
+    countArrivals(unit, key.port, now());
+    std::copy(wire.traffic + 1, wire.traffic + trafficHistory, wire.traffic);
+    wire.traffic[trafficHistory - 1] = {Profile(name - profileNames), now()};
+    return Success;
+  }
+  if (key.name == "crc") {
+    int64_t number;
+    if (!parseNumber(value.substr(value.substr(0, 1) == "+"), number) || number < 1) {
+      return refuse("crc is +n frames");
+    }
+    addBadFrames(unit, key.port, uint64_t(number));
+    return Success;
+  }
+  return NotExist;
+}
+
+int32_t wireGet(Unit& unit, const Key& key, std::string& out) {
+  if (key.port < 0 || key.name != "traffic") return NotExist;
+  out = profileNames[size_t(trafficOf(unit.wire.port[key.port]).profile)];
+  return Success;
+}
+
+void wireBoot(Unit& unit) {
+  for (PortWire& wire : unit.wire.port) {
+    for (BadFrames& bad : wire.bad) bad = {};
+  }
+}
