@@ -69,7 +69,7 @@ export class BarChart extends CanvasChart {
       ? { left: 46, right: 12, top: 12, bottom: 22 }
       : { left: 46, right: 12, top: 30, bottom: 38 };
     this.followPointer();
-    this.start();
+    this.start([this.yLabel, this.xLabel].filter(Boolean).join(", "));
   }
 
   protected override recolour({ series, markHot }: Partial<ChartColours>): void {

@@ -83,7 +83,8 @@ export class HistoryChart extends CanvasChart {
     canvas.addEventListener("click", () => {
       if (this.hovered) this.onPick?.(this.hovered);
     });
-    this.start();
+    const shown = this.defs.filter(({ hidden }) => !hidden).map(({ name }) => name);
+    this.start([this.yLabel, ...shown].filter(Boolean).join(", "));
   }
 
   /** Charts of one instant: each shows the crosshair of the one under the pointer. */

@@ -14,6 +14,7 @@ export interface LinearOptions {
   readonly format?: (value: number) => string;
   /** Seconds across the plot; 120 unless told. */
   readonly span?: number;
+  /** What the chart shows, for a screen reader: the drawing has no caption. */
   readonly yLabel?: string;
   /** Pinned ends of the scale; the samples choose the others. */
   readonly yMin?: number;
@@ -80,7 +81,7 @@ export class LinearChart extends CanvasChart {
     this.yMin = options.yMin;
     this.yMax = options.yMax;
     this.yFit = options.yFit;
-    this.start();
+    this.start(this.yLabel);
   }
 
   protected override recolour({ series }: Partial<ChartColours>): void {

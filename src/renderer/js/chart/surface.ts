@@ -34,9 +34,13 @@ const COLOURS: ChartColours = {
   muted: "#6b7280",
 };
 
-const FAMILY = 'system-ui, "Segoe UI", Roboto, sans-serif';
+let family: string | undefined;
 
-export const font = (size: number, weight = 400): string => `${weight} ${size}px ${FAMILY}`;
+/** The window's own font, at a size in CSS pixels. */
+export function font(size: number, weight = 400): string {
+  family ??= getComputedStyle(document.body).fontFamily;
+  return `${weight} ${size}px ${family}`;
+}
 
 export abstract class CanvasChart {
   /** Both are replaced for as long as a report's picture is drawn. */
@@ -59,13 +63,14 @@ export abstract class CanvasChart {
     this.canvas = canvas;
     this.ctx = canvas.getContext("2d");
     [this.w, this.h] = unlaid;
-    // the observer outlives a page that was dropped, and must not hold on to it
-    const self = new WeakRef<CanvasChart>(this);
-    this.sizes = new ResizeObserver(() => self.deref()?.resize());
+    this.sizes = new ResizeObserver(() => this.resize());
   }
 
-  /** The last step of a chart's constructor. */
-  protected start(): void {
+  /** The last step of a chart's constructor; `label` is for a canvas that has none yet. */
+  protected start(label = ""): void {
+    const { canvas } = this;
+    if (!canvas.hasAttribute("role")) canvas.setAttribute("role", "img");
+    if (label && !canvas.hasAttribute("aria-label")) canvas.setAttribute("aria-label", label);
     this.resize();
     // device pixels also change when the window moves to another screen
     this.sizes.observe(this.canvas, { box: "device-pixel-content-box" });

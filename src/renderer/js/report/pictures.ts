@@ -3,6 +3,7 @@
  * once, and gets everything back: the window shows nothing of it.
  */
 
+import { BAND_HI } from "../chart/agechart.ts";
 import { el } from "../ui/element.ts";
 import { type ChartTheme, themeColors } from "../ui/theme.ts";
 import type { ChartBlock } from "./blocks.ts";
@@ -15,7 +16,7 @@ interface Point {
 /** What a chart offers to be drawn for a report. */
 export interface ReportableChart {
   canvas: HTMLCanvasElement;
-  ctx: CanvasRenderingContext2D;
+  ctx: CanvasRenderingContext2D | null;
   /** Fits the drawing to the surface's size, and draws. */
   resize(): void;
   draw(): void;
@@ -34,8 +35,6 @@ export interface ReportableChart {
   bandOnly?: number | null;
 }
 
-/** How old the oldest sample of each band of a history chart is, in seconds. */
-const BAND_HI = [120, 1320, 8520, 80520];
 const BAND_NAME = ["1 s samples", "10 s samples", "1 min samples", "10 min samples"];
 
 const WIDTH = 940;

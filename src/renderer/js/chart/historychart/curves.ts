@@ -22,30 +22,32 @@ function drawable(
 export function drawStack(chart: HistoryChart, ctx: CanvasRenderingContext2D): void {
   const layers = drawable(chart, ({ stack }) => !!stack);
   const length = layers[0]?.[1].length ?? 0;
-  let below = new Float64Array(length);
-  for (const [{ color }, points] of layers) {
-    const sum = below.map((value, i) => value + (points[i]?.v ?? 0));
-    const x = (i: number) => chart.xOf(points[i]?.u ?? 0);
-    const last = Math.min(length, points.length) - 1;
-
+  const x = (i: number) => chart.xOf(layers[0]?.[1][i]?.u ?? 0);
+  /** The height of the lowest `count` layers together. */
+  const y = (i: number, count: number) => {
+    let sum = 0;
+    for (let layer = 0; layer < count; layer++) sum += layers[layer]?.[1][i]?.v ?? 0;
+    return chart.yOf(sum);
+  };
+  for (const [below, [{ color }, points]] of layers.entries()) {
     ctx.beginPath();
-    for (let i = 0; i <= last; i++) ctx.lineTo(x(i), chart.yOf(sum[i] ?? 0));
-    for (let i = last; i >= 0; i--) ctx.lineTo(x(i), chart.yOf(below[i] ?? 0));
+    for (let i = 0; i < length; i++) ctx.lineTo(x(i), y(i, below + 1));
+    for (let i = length - 1; i >= 0; i--) ctx.lineTo(x(i), y(i, below));
     ctx.fillStyle = hexToRgba(color, 0.82);
     ctx.fill();
 
+    // a layer at zero adds no line to the one below it
     ctx.beginPath();
     let down = false;
-    for (let i = 0; i <= last; i++) {
+    for (let i = 0; i < length; i++) {
       const shown = (points[i]?.v ?? 0) > 0;
-      if (shown && down) ctx.lineTo(x(i), chart.yOf(sum[i] ?? 0));
-      else if (shown) ctx.moveTo(x(i), chart.yOf(sum[i] ?? 0));
+      if (shown && down) ctx.lineTo(x(i), y(i, below + 1));
+      else if (shown) ctx.moveTo(x(i), y(i, below + 1));
       down = shown;
     }
     ctx.strokeStyle = color;
     ctx.lineWidth = 1.2;
     ctx.stroke();
-    below = sum;
   }
 }
 
@@ -81,6 +83,9 @@ function fillBetween(
   ctx.fill();
 }
 
+/** Many short paths are stroked in half the time of a long one. */
+const PIECE = 40;
+
 /** Those that are painted in front of the others come in a pass of their own. */
 export function drawSeries(
   chart: HistoryChart,
@@ -90,45 +95,45 @@ export function drawSeries(
   ctx.lineJoin = "round";
   for (const [def, points] of drawable(chart, (def) => !def.stack && !!def.front === front)) {
     if (def.area) fillArea(chart, ctx, def, points);
-    ctx.beginPath();
-    trace(chart, ctx, def, points);
     ctx.strokeStyle = def.color;
     ctx.lineWidth = widthOf(def);
-    if (def.dashed) ctx.setLineDash([4, 3]);
-    ctx.stroke();
-    ctx.setLineDash([]);
+    ctx.lineCap = def.dashed ? "butt" : "round";
+    ctx.setLineDash(def.dashed ? [4, 3] : []);
+    const piece = def.dashed ? points.length : PIECE;
+    for (let from = 0; from < points.length - 1; from += piece) {
+      ctx.beginPath();
+      trace(chart, ctx, def, points, from, from + piece);
+      ctx.stroke();
+    }
   }
+  ctx.setLineDash([]);
 }
 
 const widthOf = ({ width = 1.8 }: HistorySeries): number => width;
 
-/** A hole lifts the pen; so does a run of zeros, where a series hides them. */
+/** From one point to another. A hole lifts the pen; so does a run of zeros that is hidden. */
 function trace(
   chart: HistoryChart,
   ctx: CanvasRenderingContext2D,
   def: HistorySeries,
   points: Line,
+  from = 0,
+  to = points.length - 1,
 ): void {
   const { y, h } = chart.plotRect();
+  // a line at the floor or the ceiling shows its whole width
   const half = widthOf(def) / 2;
-  let before: number | null = null;
-  let x = 0;
-  let height = 0;
+  const yOf = (v: number) => Math.min(y + h - half, Math.max(y + half, chart.yOf(v)));
   let down = false;
-  for (const { u, v } of points) {
-    const toX = chart.xOf(u);
-    // a line at the floor or the ceiling shows its whole width
-    const toY = v === null ? 0 : Math.min(y + h - half, Math.max(y + half, chart.yOf(v)));
-    if (v === null || before === null || (def.hideZero && v <= 0 && before <= 0)) {
+  for (let i = from + 1; i <= to && i < points.length; i++) {
+    const [a, b] = [points[i - 1]?.v ?? null, points[i]?.v ?? null];
+    if (a === null || b === null || (def.hideZero && a <= 0 && b <= 0)) {
       down = false;
-    } else {
-      if (!down) ctx.moveTo(x, height);
-      ctx.lineTo(toX, toY);
-      down = true;
+      continue;
     }
-    before = v;
-    x = toX;
-    height = toY;
+    if (!down) ctx.moveTo(chart.xOf(points[i - 1]?.u ?? 0), yOf(a));
+    ctx.lineTo(chart.xOf(points[i]?.u ?? 0), yOf(b));
+    down = true;
   }
 }
 
