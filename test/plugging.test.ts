@@ -2,7 +2,7 @@
 
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simPlug, simReset, simUnplug } from "../sim/control.ts";
-import { type Manager, startManager, until } from "./program/manager.ts";
+import { type Manager, sleep, startManager, until } from "./program/manager.ts";
 
 const TAP = "00:00:5e:00:53:10";
 
@@ -20,6 +20,7 @@ const shown = (selector: string) =>
 it("has a tab within three seconds, and the page that was left when the unit is back", async () => {
   const { page } = manager;
   await until(async () => (await shown(".home-hint")) === "Connect a Kelvane to begin.");
+  await sleep(2000); // the quick scans of the start are over
   const plugged = Date.now();
   simPlug("tap");
   const tab = await until(() => page.$(".tab.unit"));
