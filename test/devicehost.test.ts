@@ -17,6 +17,7 @@ import { bitstream } from "../sim/images.ts";
 import { HostProcess } from "./hostprocess.ts";
 
 const TAP = "00:00:5e:00:53:10";
+const GENERATOR = "00:00:5e:00:53:20";
 const COPPER = "00:00:5e:00:53:40";
 const HERON_PLUS = 12;
 
@@ -150,8 +151,9 @@ describe("a capture to disk", () => {
   });
 
   test("holds every frame of its seconds and says what took them", async () => {
-    start("tap");
-    await listed(TAP);
+    // The cables of the one lead to the other.
+    start("tap", "gen");
+    await listed(TAP, GENERATOR);
     const id = host.idOf(TAP);
     const config = { directory: folder, pattern: "three.pcapng", comment: "lab 3" };
     expect(await host.cap(id, "start", config)).toEqual({ ok: true });
@@ -166,15 +168,17 @@ describe("a capture to disk", () => {
     expect(about).toContain(`Ostevar Kelvane Heron+, ${TAP}`);
     expect(about).toMatch(/Capture application: +Kelvane Manager \d+\.\d+, API/);
     expect(about).toContain("lab 3");
-    expect(about).toMatch(/Time precision: +nanoseconds/);
+    expect(about).toMatch(/File timestamp precision: +nanoseconds/);
 
     const fields = ["-e", "frame.interface_id", "-e", "_ws.malformed"];
     const frames = execFileSync("tshark", ["-r", file, "-T", "fields", ...fields], {
       encoding: "utf8",
       maxBuffer: 1 << 28,
-    });
+      stdio: ["ignore", "pipe", "ignore"],
+    }).split("\n");
+    expect(frames.filter((line) => /\t./.test(line))).toEqual([]);
     for (const [port, perSecond] of [2000, 800].entries()) {
-      const count = frames.split("\n").filter((line) => line.startsWith(`${port + 2}\t`)).length;
+      const count = frames.filter((line) => line.startsWith(`${port + 2}\t`)).length;
       const accepted = lastAccepted(file, port + 2);
       expect(accepted).toBeGreaterThan(perSecond);
       expect(Math.abs(count - accepted)).toBeLessThan(perSecond * 1.5);
