@@ -14,7 +14,7 @@ import type {
 import { paint } from "./historychart/paint.ts";
 import { type StripTip, stripTip } from "./historychart/strip.ts";
 import { wholeNumber } from "./numbers.ts";
-import { CanvasChart, type Place, type Rect } from "./surface.ts";
+import { CanvasChart, type ChartColours, type Place, type Rect } from "./surface.ts";
 
 export type {
   ChartMark,
@@ -107,6 +107,13 @@ export class HistoryChart extends CanvasChart {
     this.stripHover = at && stripTip(this, at);
     super.point(at);
     this.share(at && this.uOf(at.x));
+  }
+
+  /** A series in one of the old theme's colours takes the new one's: paper is always light. */
+  protected override recolour({ series }: Partial<ChartColours>): void {
+    for (const def of this.defs) {
+      def.color = series?.[this.theme.series.indexOf(def.color)] ?? def.color;
+    }
   }
 
   override resize(): void {

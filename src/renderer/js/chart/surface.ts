@@ -42,6 +42,8 @@ export function font(size: number, weight = 400): string {
   return `${weight} ${size}px ${family}`;
 }
 
+const screenRatio = (): number => globalThis.devicePixelRatio || 1;
+
 export abstract class CanvasChart {
   /** Both are replaced for as long as a report's picture is drawn. */
   canvas: HTMLCanvasElement;
@@ -91,23 +93,28 @@ export abstract class CanvasChart {
 
   /** Fits the canvas' pixels to its laid-out size, and draws. */
   resize(): void {
-    const { width, height } = this.canvas.getBoundingClientRect();
-    this.w = width || this.unlaid[0];
-    this.h = height || this.unlaid[1];
-    this.dpr = globalThis.devicePixelRatio || 1;
-    this.canvas.width = Math.max(1, Math.round(this.w * this.dpr));
-    this.canvas.height = Math.max(1, Math.round(this.h * this.dpr));
+    this.fit();
     this.pointer = null; // it lay over the old picture, or over another canvas
     this.draw();
   }
 
+  private fit(): void {
+    const { width, height } = this.canvas.getBoundingClientRect();
+    this.w = width || this.unlaid[0];
+    this.h = height || this.unlaid[1];
+    this.dpr = screenRatio();
+    this.canvas.width = Math.max(1, Math.round(this.w * this.dpr));
+    this.canvas.height = Math.max(1, Math.round(this.h * this.dpr));
+  }
+
   /** Takes over the colours that are given, and draws. */
   setTheme(theme: Partial<ChartColours>): void {
-    Object.assign(this.theme, theme);
     this.recolour(theme);
+    Object.assign(this.theme, theme);
     this.draw();
   }
 
+  /** What is drawn in colours of its own follows before the theme changes. */
   protected recolour(_theme: Partial<ChartColours>): void {}
 
   abstract draw(): void;
@@ -119,6 +126,7 @@ export abstract class CanvasChart {
 
   /** An empty canvas to draw on in CSS pixels. */
   protected blank(): CanvasRenderingContext2D | null {
+    if (this.dpr !== screenRatio()) this.fit();
     const { ctx, dpr } = this;
     ctx?.setTransform(dpr, 0, 0, dpr, 0, 0);
     ctx?.clearRect(0, 0, this.w, this.h);
