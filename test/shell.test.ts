@@ -24,7 +24,10 @@ beforeAll(async () => {
   }
   for (const name of ["10.pcap", "9.PCAP", "notes.txt"]) writeFileSync(join(documents, name), name);
   writeFileSync(join(home, "user-dirs.dirs"), `XDG_DOCUMENTS_DIR="${documents}"\n`);
-  writeFileSync(join(home, "page/index.html"), "<title>Test</title><input id='field'>");
+  writeFileSync(
+    join(home, "page/index.html"),
+    "<title>Test</title><link rel='icon' href='data:,'><input id='field'>",
+  );
   process.env.XDG_CONFIG_HOME = home;
   process.argv.push("--ozone-platform=headless", "--remote-debugging-port=0");
 
@@ -176,7 +179,7 @@ test("the theme follows the application's choice", async () => {
   expect(heard).toEqual([true, false]);
 });
 
-test("a window smaller than allowed grows back, and its states are told", async () => {
+test("a window smaller than allowed grows back; its states and displays are told", async () => {
   const session = await page.createCDPSession();
   const { windowId } = await session.send("Browser.getWindowForTarget");
   const set = (bounds: object) => session.send("Browser.setWindowBounds", { windowId, bounds });
@@ -186,6 +189,9 @@ test("a window smaller than allowed grows back, and its states are told", async 
   await until(() => events.includes("enter-full-screen"));
   await set({ windowState: "normal" });
   await until(() => events.includes("leave-full-screen"));
+  const screen = { left: 1300, top: 0, width: 800, height: 600 };
+  await session.send("Emulation.addScreen", screen);
+  await until(() => events.includes("displayChanged"));
 });
 
 test("pop-ups do not open, and a closed window says so once", async () => {

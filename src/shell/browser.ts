@@ -103,8 +103,12 @@ export async function launchBrowser(profile: string, args: readonly string[]): P
   const failed = earlyEnd(child);
   // The library loads while the browser starts; both take their time.
   const { connect } = await import("puppeteer-core");
-  const connected = connect({ transport: pipeTo(child), defaultViewport: null });
-  return Promise.race([connected, failed]);
+  try {
+    return await connect({ transport: pipeTo(child), defaultViewport: null });
+  } catch {
+    child.kill();
+    return failed;
+  }
 }
 
 /** Fails with the browser's own words when it ends before it can be spoken to. */
@@ -116,7 +120,7 @@ function earlyEnd(child: ChildProcess): Promise<never> {
   const failed = new Promise<never>((_, reject) => {
     child.on("error", reject);
     child.on("close", () => {
-      const [reason = "it gave no reason"] = /ERROR:.*/.exec(complaint) ?? [];
+      const reason = /ERROR:\S*\] (.*)/.exec(complaint)?.[1] ?? "it gave no reason";
       reject(new Error(`The window's browser did not start: ${reason}`));
     });
   });

@@ -63,7 +63,9 @@ export async function openBrowserWindow(
   });
   if (!developer) {
     browser.on("targetcreated", async (popUp) => {
-      if (popUp.type() === "page") await (await popUp.page())?.close().catch(() => {});
+      if (popUp.type() !== "page") return;
+      const page = await popUp.page().catch(() => null);
+      await page?.close().catch(() => {});
     });
   }
 
@@ -115,8 +117,12 @@ export async function openBrowserWindow(
   return {
     push: bridge.push,
     async bringForward() {
-      await bounds.restore();
-      await session.send("Page.bringToFront").catch(() => {});
+      try {
+        await bounds.restore();
+        await session.send("Page.bringToFront");
+      } catch {
+        // The window was closed in the meantime.
+      }
     },
     close,
   };
@@ -135,8 +141,12 @@ function deskScript(developer: boolean): string {
 }
 
 async function load(session: CDPSession, url: string, { events }: WindowOptions): Promise<void> {
-  const { errorText } = await session.send("Page.navigate", { url });
-  if (errorText) events.loadFailed("navigation", errorText);
+  try {
+    const { errorText } = await session.send("Page.navigate", { url });
+    if (errorText) events.loadFailed("navigation", errorText);
+  } catch {
+    // The window was closed in the meantime.
+  }
 }
 
 const LEVELS: Readonly<Record<string, true>> = { warning: true, error: true, assert: true };
@@ -166,7 +176,7 @@ function watchPage(session: CDPSession, options: WindowOptions, start: string): 
   });
   session.on("Runtime.exceptionThrown", ({ exceptionDetails }) => {
     const { url, lineNumber, text, exception } = exceptionDetails;
-    events.complaint(url ?? "", lineNumber + 1, exception?.description ?? text);
+    events.complaint(url ?? "", lineNumber + 1, exception ? textOf(exception) : text);
   });
   session.on("Log.entryAdded", ({ entry }) => {
     if (LEVELS[entry.level]) events.complaint(entry.url ?? "", entry.lineNumber ?? 0, entry.text);
@@ -174,8 +184,10 @@ function watchPage(session: CDPSession, options: WindowOptions, start: string): 
   session.on("Inspector.targetCrashed", () => events.gone("crashed"));
 }
 
-function textOf({ value, description }: Protocol.Runtime.RemoteObject): string {
+function textOf({ value, description, subtype }: Protocol.Runtime.RemoteObject): string {
   if (typeof value === "string") return value;
+  // What describes an error is its whole stack.
+  if (subtype === "error" && description) return description.split("\n", 1).join();
   return description ?? JSON.stringify(value) ?? "undefined";
 }
 

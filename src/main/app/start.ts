@@ -27,6 +27,8 @@ export async function start(): Promise<void> {
   let pendingImport = importArg(shell.launch);
   let window: Promise<ShellWindow> | null = null;
   let lastWrite: NodeJS.Timeout | undefined;
+  // On macOS an application stays when its window closes, and a later start opens another one.
+  let staysOpen = process.platform === "darwin";
 
   const isFirst = await shell.claimInstance((launch) => {
     showWindow().catch(fail);
@@ -36,6 +38,7 @@ export async function start(): Promise<void> {
     push("onPktgenImport", {});
   });
   if (!isFirst) process.exit(0);
+  mark("main evaluated");
 
   const { version } = JSON.parse(readFileSync(join(appRoot(), "package.json"), "utf8"));
   openLog(shell.paths.userData, version);
@@ -81,8 +84,7 @@ export async function start(): Promise<void> {
   function closed(): void {
     window = null;
     to(null);
-    if (process.platform === "darwin") {
-      // The application stays, as they do there; a later start opens the window again.
+    if (staysOpen) {
       host.quit({ forGood: false });
     } else if (host.isUpdating()) {
       console.log("[window closed during a firmware update - quitting when it ends]");
@@ -106,10 +108,15 @@ export async function start(): Promise<void> {
 
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, async () => {
+      staysOpen = false;
       if (window) (await window).close();
       else quit();
     });
   }
+  // What one handler did wrong must not end a capture that runs.
+  process.on("uncaughtException", (error) => {
+    console.error(`[uncaught] ${error instanceof Error ? error.stack : error}`);
+  });
   shell.theme.onChange((dark) => push("onTheme", { dark }));
   mark("app ready");
   const shown = showWindow();
