@@ -47,6 +47,14 @@ vi.mock("../main/capture.ts", () => ({
     handle === unit.handle ? (unit.waiting.shift() ?? Buffer.alloc(0)) : null,
 }));
 
+/** A frame as the stream carries it. */
+const FRAME = Buffer.from(
+  `060000006000000002000000 76e2fa1800 00b493 40000000 40000000
+  ffffffffffff00005e00531088b54b564d4b000000070000000000000000
+  0000000000000000000000000000000000000000000000000000000000004ed9492e 60000000`.replace(/\s/g, ""),
+  "hex",
+);
+
 const MAC = "02:4b:56:00:0a:02";
 const FLUSH = ["poke 140 97", "poke 140 95", "poke 140 91"];
 const home = process.env.HOME;
@@ -91,14 +99,28 @@ test("a capture begins with an empty stream and ends with the last frame read", 
   expect([lock.ours(MAC), memcapture.ownsCapture(MAC, one)]).toEqual([true, true]);
 
   expect(memcapture.memRead(one)).toEqual(Buffer.alloc(0));
-  unit.waiting = [Buffer.from("frames")];
-  expect(memcapture.memRead(one)?.toString()).toBe("frames");
+  unit.waiting = [FRAME, Buffer.from("whatever follows")];
+  expect(memcapture.memRead(one)).toEqual(FRAME);
+  expect(memcapture.memRead(one)?.toString()).toBe("whatever follows");
 
   const asked = performance.now();
   expect(await memcapture.memStop(one)).toBe(true);
   // Longer than the 100 ms after which the unit hands over a partly filled buffer.
   expect(performance.now() - asked).toBeGreaterThan(150);
   expect([unit.running, lock.ours(MAC)]).toEqual([false, false]);
+});
+
+test("over running traffic the first bytes read begin with a whole block", async () => {
+  const one = entry();
+  await memcapture.memStart(one);
+  const stream = Buffer.concat([FRAME.subarray(8), FRAME, FRAME]);
+  for (const cut of [60, 100, 184]) {
+    unit.waiting = [stream.subarray(0, cut), stream.subarray(cut)];
+    const read = [memcapture.memRead(one), memcapture.memRead(one)].map((part) => part ?? FRAME);
+    expect(Buffer.concat(read), `cut at ${cut}`).toEqual(Buffer.concat([FRAME, FRAME]));
+    await memcapture.memStop(one);
+    await memcapture.memStart(one);
+  }
 });
 
 test("a stale handle is replaced once, with one flush", async () => {

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import * as capture from "../main/capture.ts";
 import * as device from "../main/device/index.ts";
 import * as lock from "./capturelock.ts";
+import { firstBlock, HEADER_BYTES } from "./memcapture/firstblock.ts";
 
 export { heldElsewhere } from "./capturelock.ts";
 
@@ -136,10 +137,7 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   // The flush would throw away frames on their way to another capture's file.
   if (handle !== null && capturesToDisk(handle)) return false;
   await ringFlush(unit);
-  if (handle !== null && capture.memStart(handle)) {
-    await discardBuffered(handle);
-    return true;
-  }
+  if (handle !== null && capture.memStart(handle)) return emptied(unit, handle);
 
   // The handle is stale since the unit enumerated again, or an old capture still runs.
   if (handle !== null) capture.memStop(handle);
@@ -147,8 +145,12 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   const fresh = await ddHandleOf(unit);
   if (fresh === null) return false;
   capture.memStop(fresh);
-  if (!capture.memStart(fresh)) return false;
-  await discardBuffered(fresh);
+  return capture.memStart(fresh) && emptied(unit, fresh);
+}
+
+async function emptied(unit: CaptureUnit, handle: number): Promise<true> {
+  await discardBuffered(handle);
+  heads.set(unit, NOTHING);
   return true;
 }
 
@@ -183,15 +185,34 @@ export function memStop(unit: CaptureUnit): Promise<boolean> {
   });
 }
 
+/**
+ * What was read of a fresh stream while no block had begun in it. Blocks are cut anywhere between
+ * two reads, so over running traffic the discard ends within one, and whoever reads on from there
+ * would take every further piece for garbage.
+ */
+const heads = new WeakMap<CaptureUnit, Buffer>();
+const NOTHING = Buffer.alloc(0);
+
 /** The bytes since the last read, empty when none wait, null when there is no stream for us. */
 export function memRead(unit: CaptureUnit): Buffer | null {
   if (preempted(unit) || !hasHandle(unit.ddHandle)) return null;
-  return capture.memGet(unit.ddHandle);
+  const bytes = capture.memGet(unit.ddHandle);
+  const head = heads.get(unit);
+  if (!head || !bytes?.length) return bytes;
+  const joined = Buffer.concat([head, bytes]);
+  const start = firstBlock(joined);
+  if (start === null) {
+    heads.set(unit, joined.subarray(1 - HEADER_BYTES));
+    return NOTHING;
+  }
+  heads.delete(unit);
+  return joined.subarray(start);
 }
 
 /** Copies the unit's stream to this process beside wherever else it goes. */
 export async function mirrorStart(unit: CaptureUnit): Promise<"ok" | "unsupported" | false> {
   const handle = await ddHandleOf(unit);
+  heads.delete(unit);
   return handle === null ? false : capture.mirrorStart(handle);
 }
 
