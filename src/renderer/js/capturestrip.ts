@@ -5,6 +5,7 @@
 
 import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
+import { loadCaptureConfig } from "./captureconfig.ts";
 import { lastCapture } from "./lastcapture.ts";
 
 export const STRIP_CLEAN = 1;
@@ -124,7 +125,7 @@ function dropsOf({ counters, dropped, captureState }: Reading, mine: boolean): n
 }
 
 function placeOf(mac: string | null | undefined, since: number): OwnCapture | null {
-  const place = mac ? lastCapture(mac) : null;
+  const place = mac ? (lastCapture(mac) ?? loadCaptureConfig(mac)) : null;
   if (!place?.directory) return null;
   const { directory: dir, pattern } = place;
   const key = `${dir}|${pattern}`;

@@ -1,0 +1,125 @@
+/** Where the files go, what they are called, and Wireshark on them. */
+
+import type { Done } from "../../../../core/shared/bridge.ts";
+import { type CaptureConfig, DEFAULT_PATTERN } from "../../../../core/shared/captureconfig.ts";
+import { t } from "../../i18n.ts";
+import { fixed } from "../../locale.ts";
+import type { DeviceRecord } from "../../types.ts";
+import { card, cardTitle, el, setText } from "../../ui.ts";
+import { setting, switchLine } from "./settings.ts";
+
+type OutputSettings = Pick<CaptureConfig, "directory" | "pattern" | "localTime" | "cacheBytes">;
+
+const MEGABYTE = 2 ** 20;
+
+export function createOutput(device: DeviceRecord | null, onChange: () => void) {
+  const directory = el("input", { type: "text", spellcheck: "false" });
+  const note = el("span", { class: "bad selectable", role: "status" });
+
+  /** One at a time, and what went wrong stays to be read. */
+  const opens = (text: string, title: string | null, ask: () => Promise<Done | null>) => {
+    const button = el("button", { type: "button", text, title });
+    button.addEventListener("click", async () => {
+      button.disabled = true;
+      try {
+        const answer = await ask();
+        setText(note, answer?.error ? t(answer.error) : "");
+      } catch (error) {
+        setText(note, error instanceof Error ? error.message : String(error));
+      } finally {
+        button.disabled = false;
+      }
+    });
+    return button;
+  };
+  const browse = opens("Browse", null, async () => {
+    const chosen = await kelvane.pickDirectory(directory.value);
+    if (chosen) directory.value = chosen;
+    return null;
+  });
+  const openFolder = opens("Open folder", null, () => kelvane.openDirectory(directory.value));
+  const openNewest = opens(
+    "Open in Wireshark",
+    "The newest capture file of this folder, in Wireshark",
+    () => kelvane.wiresharkOpenNewest(directory.value),
+  );
+  const openLive = opens(
+    "Live in Wireshark",
+    "A live capture of this Kelvane in Wireshark, through the capture plugin (Home > Wireshark). Not while the Manager itself captures.",
+    () => kelvane.wiresharkOpenLive(device?.mac ?? ""),
+  );
+
+  const pattern = el("input", {
+    type: "text",
+    value: DEFAULT_PATTERN,
+    spellcheck: "false",
+    oninput: onChange,
+    onchange: onChange,
+  });
+  const reset = el("button", {
+    type: "button",
+    text: "Reset",
+    onclick: () => {
+      pattern.value = DEFAULT_PATTERN;
+      onChange();
+    },
+  });
+  const localTime = switchLine(
+    "Local time in file names",
+    "Date and time fields of the file names use the computer's local time instead of UTC.",
+    false,
+    onChange,
+  );
+  const buffer = el("input", { type: "range", min: 256, max: 8192, step: 256, value: 2048 });
+  const bufferSize = el("span", { class: "buffer-size" });
+  const tellBuffer = () => setText(bufferSize, `${fixed(Number(buffer.value) / 1024, 2)} GBytes`);
+  buffer.addEventListener("input", tellBuffer);
+  tellBuffer();
+
+  const root = card(
+    cardTitle("Output"),
+    setting("Capture directory", "Folder the capture files are written to.", [
+      directory,
+      browse,
+      openFolder,
+    ]),
+    el("div", { class: "folder-more" }, note, openNewest, openLive),
+    setting(
+      "File name pattern",
+      "%N is the file counter; %Y %M %D %H %m %s insert the date and time of the file creation.",
+      [pattern, reset],
+    ),
+    localTime.row,
+    setting("Memory buffer", "RAM kept between the device and the disk to absorb write bursts.", [
+      buffer,
+      bufferSize,
+    ]),
+  );
+  root.classList.add("capture-output");
+
+  return {
+    root,
+
+    read: (): OutputSettings => ({
+      directory: directory.value,
+      pattern: pattern.value,
+      localTime: localTime.input.checked,
+      cacheBytes: Number(buffer.value) * MEGABYTE,
+    }),
+
+    show(settings: OutputSettings): void {
+      if (settings.directory) directory.value = settings.directory;
+      if (settings.pattern) pattern.value = settings.pattern;
+      localTime.input.checked = settings.localTime;
+      if (settings.cacheBytes) buffer.value = String(Math.round(settings.cacheBytes / MEGABYTE));
+      tellBuffer();
+    },
+
+    /** Where the files go when nobody chose. */
+    async fillDirectory(): Promise<void> {
+      if (directory.value) return;
+      const folder = await kelvane.defaultDir();
+      if (folder && !directory.value) directory.value = folder;
+    },
+  };
+}

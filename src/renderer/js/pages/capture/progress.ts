@@ -1,0 +1,66 @@
+/** Follows a unit's capture to disk through its readings: how fast it writes, what it loses. */
+
+import type { CaptureStatus, Reading } from "../../../../core/shared/reading.ts";
+
+export interface Drops {
+  readonly hardware: number;
+  readonly software: number;
+}
+
+const NONE: Drops = { hardware: 0, software: 0 };
+
+export class CaptureProgress {
+  running = false;
+  /** The last one known; null while the unit cannot say. */
+  status: CaptureStatus | null = null;
+  /** Frames that this capture lost, or the last one when none runs; null before the first. */
+  lost: Drops | null = null;
+  /** Bits a second; null until two readings of one capture have come. */
+  speed: number | null = null;
+
+  /** The unit's own counts, which never start over. */
+  private counted = NONE;
+  private atStart = NONE;
+  private written: { readonly bytes: number; readonly at: number } | null = null;
+
+  /** `now` is in milliseconds, on any clock. Answers whether more frames were lost. */
+  take({ counters, dropped, capture }: Reading, now: number): boolean {
+    this.counted = {
+      hardware: counters?.[15] ?? this.counted.hardware,
+      software: dropped ?? this.counted.software,
+    };
+    if (capture === undefined) return false;
+    const began = !!capture?.running && !this.running;
+    this.status = capture;
+    this.running = !!capture?.running;
+    if (began) {
+      this.atStart = this.counted;
+      this.lost = NONE;
+    }
+    this.measureSpeed(now);
+    return this.running && this.countDrops();
+  }
+
+  private countDrops(): boolean {
+    const { counted, atStart } = this;
+    const before = totalOf(this.lost ?? NONE);
+    this.lost = {
+      hardware: Math.max(0, counted.hardware - atStart.hardware),
+      software: Math.max(0, counted.software - atStart.software),
+    };
+    return totalOf(this.lost) > before;
+  }
+
+  /** The unit reports a running total only. */
+  private measureSpeed(now: number): void {
+    const before = this.written;
+    this.speed = null;
+    this.written =
+      this.running && this.status ? { bytes: this.status.bytesWritten, at: now } : null;
+    if (!before || !this.written) return;
+    const [bytes, ms] = [this.written.bytes - before.bytes, now - before.at];
+    if (ms > 0 && bytes >= 0) this.speed = (bytes * 8000) / ms;
+  }
+}
+
+export const totalOf = ({ hardware, software }: Drops) => hardware + software;

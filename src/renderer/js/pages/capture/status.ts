@@ -1,0 +1,122 @@
+/** What the capture on the unit is doing, read from the unit's readings alone. */
+
+import type { CaptureStateReading, Reading } from "../../../../core/shared/reading.ts";
+import { t } from "../../i18n.ts";
+import { type FactsBlock, facts } from "../../report/blocks.ts";
+import type { PageSignal } from "../../types.ts";
+import { hideTooltip, showTooltip } from "../../ui/tooltip.ts";
+import { bitsText, card, cardTitle, chip, el, setChip, setText } from "../../ui.ts";
+import { createElsewhere } from "./elsewhere.ts";
+import { bytesText, grouped } from "./figures.ts";
+import { CaptureProgress, totalOf } from "./progress.ts";
+
+const ROWS = [
+  "Written to file",
+  "Write speed",
+  "Packets dropped",
+  "Bytes dropped",
+  "Buffer in use",
+  "Files written",
+] as const;
+
+export function createStatus(id: number, signal: PageSignal) {
+  const progress = new CaptureProgress();
+  let captureState: CaptureStateReading | null = null;
+  let takenAt = 0;
+  /** Why the last start was refused, until something newer is known. */
+  let refusal = "";
+
+  const state = chip("Idle", "muted");
+  state.classList.add("state");
+  const why = el("div", { class: "subtitle bad selectable", role: "status" });
+  const values = ROWS.map(() => el("td", { class: "num" }, "—"));
+  const lines = ROWS.map((label, at) => el("tr", null, el("th", { text: label }), values[at]));
+  const elsewhere = createElsewhere(id);
+  const root = card(
+    el(
+      "div",
+      { class: "status-head" },
+      cardTitle("Status"),
+      el("span", { class: "spacer" }),
+      state,
+    ),
+    why,
+    el("table", { class: "capture-status" }, el("tbody", null, lines)),
+    elsewhere.root,
+  );
+
+  root.classList.add("capture-status-card");
+
+  const dropped = values[ROWS.indexOf("Packets dropped")];
+  dropped?.addEventListener("pointerenter", () => {
+    const { software: sw, hardware: hw } = progress.lost ?? { software: 0, hardware: 0 };
+    const counts = { sw: grouped(sw), hw: grouped(hw) };
+    showTooltip(dropped, t("software drops {sw} — hardware drops {hw}", counts));
+  });
+  dropped?.addEventListener("pointerleave", hideTooltip);
+
+  const other = () => (captureState?.kind === "memory" && !progress.running ? captureState : null);
+
+  function paint(): void {
+    signal.busy = progress.running || other() !== null;
+    if (!root.isConnected) return;
+    if (progress.running) setChip(state, "Capturing", "ok");
+    else if (refusal) setChip(state, "Error", "bad");
+    else if (other()) setChip(state, "Capturing elsewhere", "ok");
+    else setChip(state, "Idle", "muted");
+    setText(why, refusal);
+
+    const { status, speed, lost } = progress;
+    const texts = [
+      bytesText(status?.bytesWritten ?? 0),
+      speed === null ? "—" : bitsText(speed),
+      lost ? grouped(totalOf(lost)) : "—",
+      bytesText(status?.bytesDropped ?? 0),
+      bytesText(status?.usedCache ?? 0),
+      String(status?.filesWritten ?? 0),
+    ];
+    for (const [at, cell] of values.entries()) setText(cell, texts[at] ?? "");
+    elsewhere.paint(other());
+  }
+
+  return {
+    root,
+    paint,
+    running: () => progress.running,
+
+    take(reading: Reading): void {
+      if (reading.at === takenAt) return; // a page that is shown gets the newest one again
+      takenAt = reading.at;
+      if (reading.captureState) captureState = reading.captureState;
+      if (progress.take(reading, performance.now())) {
+        signal.alert = true;
+        signal.alertWhy = "frames dropped during this capture";
+      }
+      if (progress.running) refusal = "";
+      paint();
+    },
+
+    /** The engine's sentence stays until a start, a stop or a running capture outdates it. */
+    refuse(sentence: string): void {
+      refusal = sentence;
+      signal.alert = true;
+      signal.alertWhy = sentence;
+      paint();
+      root.scrollIntoView({ block: "nearest" });
+    },
+
+    forgetRefusal(): void {
+      refusal = "";
+      paint();
+    },
+
+    report(): FactsBlock | null {
+      const { running, status, lost } = progress;
+      if (!running) return null;
+      return facts(t("Capture in progress"), [
+        [t("Written"), `${(status?.bytesWritten ?? 0).toLocaleString()} B`],
+        [t("Dropped"), lost ? totalOf(lost) : "—"],
+      ]);
+    },
+  };
+}
