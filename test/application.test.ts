@@ -108,7 +108,7 @@ test("the zoom keys zoom by half levels, between their limits", async () => {
   await press("0", 0);
 });
 
-test("a second start ends at once, and a capture on its line arrives once", async () => {
+test("a second start ends at once and brings the window back; a capture on its line arrives once", async () => {
   const folder = join(manager.home, "elsewhere");
   execFileSync("mkdir", [folder]);
   const frame = Buffer.alloc(60, 1);
@@ -124,7 +124,15 @@ test("a second start ends at once, and a capture on its line arrives once", asyn
       window.nudges += 1;
     });
   });
+  const session = await manager.page.createCDPSession();
+  const { windowId } = await session.send("Browser.getWindowForTarget");
+  const bounds = { windowState: "minimized" } as const;
+  await session.send("Browser.setWindowBounds", { windowId, bounds });
   expect(await manager.startAgain()).toMatchObject({ code: 0, output: "" });
+  await until(async () => {
+    const now = await session.send("Browser.getWindowBounds", { windowId });
+    return now.bounds.windowState === "normal";
+  });
   const second = await manager.startAgain(["--to-packet-view", "one.pcap"], folder);
   expect(second).toMatchObject({ code: 0, output: "" });
   expect(second.ms).toBeLessThan(1000);

@@ -111,6 +111,14 @@ export async function launchBrowser(profile: string, args: readonly string[]): P
   }
 }
 
+/** Completes when the process has ended, which writes into its profile to the last. */
+export async function endBrowser(browser: Browser): Promise<void> {
+  const ended = new Promise((resolve) => browser.once("disconnected", resolve));
+  const session = await browser.target().createCDPSession();
+  session.send("Browser.close").catch(() => {}); // The end may come before the answer.
+  await ended;
+}
+
 /** Fails with the browser's own words when it ends before it can be spoken to. */
 function earlyEnd(child: ChildProcess): Promise<never> {
   let complaint = "";

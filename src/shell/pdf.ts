@@ -3,7 +3,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { launchBrowser } from "./browser.ts";
+import { endBrowser, launchBrowser } from "./browser.ts";
 
 export async function printPdf(
   html: string,
@@ -28,7 +28,7 @@ export async function printPdf(
         margin: { top: 0, right: 0, bottom: 0, left: 0 },
       });
     } finally {
-      await browser.close();
+      await endBrowser(browser);
     }
   } finally {
     await rm(profile, { recursive: true, force: true, maxRetries: 5 });

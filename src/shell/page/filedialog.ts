@@ -5,6 +5,7 @@ import { make } from "./element.ts";
 import styles from "./filedialog.css";
 import { createFileList } from "./filelist.ts";
 import type { Port } from "./port.ts";
+import { say } from "./words.ts";
 
 export interface Place {
   readonly name: string;
@@ -100,7 +101,7 @@ function ask(question: {
   const { title, body, confirm, field } = question;
   return new Promise((resolve) => {
     const input = make("input", { type: "text", "aria-label": title, value: field });
-    const cancel = make("button", { type: "button" }, "Cancel");
+    const cancel = make("button", { type: "button" }, say("Cancel"));
     const form = make(
       "form",
       { method: "dialog" },
@@ -126,11 +127,12 @@ function ask(question: {
 
 export function showFileDialog(port: Port, request: FileDialogRequest): void {
   const { kind, several, filters, locale } = request;
+  const title = say(request.title);
   let listing = request.listing;
   let chosen: readonly Entry[] = [];
 
-  const trail = make("nav", { class: "trail", "aria-label": "Folder" });
-  const places = make("nav", { class: "places", "aria-label": "Places" });
+  const trail = make("nav", { class: "trail", "aria-label": say("Folder") });
+  const places = make("nav", { class: "places", "aria-label": say("Places") });
   const complaint = make("p", { class: "complaint", role: "alert" });
   const name = make("input", {
     type: "text",
@@ -138,15 +140,15 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     value: request.name,
     spellcheck: "false",
   });
-  const filter = make("select", { "aria-label": "File type" });
+  const filter = make("select", { "aria-label": say("File type") });
   filter.append(
     ...filters.map(({ name: label, extensions }, index) =>
       make("option", { value: index }, filterText(label, extensions)),
     ),
   );
-  const newFolder = make("button", { type: "button" }, "New folder");
-  const cancel = make("button", { type: "button" }, "Cancel");
-  const confirm = make("button", { type: "button", class: "primary" }, request.confirm);
+  const newFolder = make("button", { type: "button" }, say("New folder"));
+  const cancel = make("button", { type: "button" }, say("Cancel"));
+  const confirm = make("button", { type: "button", class: "primary" }, say(request.confirm));
   const files = createFileList({
     several,
     locale,
@@ -161,20 +163,14 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
 
   const dialog = make(
     "dialog",
-    { class: "browse", "aria-label": request.title },
-    make(
-      "header",
-      {},
-      make("h2", {}, request.title),
-      trail,
-      ...(kind === "open" ? [] : [newFolder]),
-    ),
+    { class: "browse", "aria-label": title },
+    make("header", {}, make("h2", {}, title), trail, ...(kind === "open" ? [] : [newFolder])),
     make("div", { class: "middle" }, places, files.element),
     complaint,
     make(
       "footer",
       {},
-      ...(kind === "save" ? [make("label", { for: "name" }, "Name"), name] : []),
+      ...(kind === "save" ? [make("label", { for: "name" }, say("Name")), name] : []),
       ...(kind === "folder" ? [] : [filter]),
       make("span", { class: "spacer" }),
       cancel,
@@ -188,7 +184,8 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     complaint.textContent = "";
     trail.replaceChildren(...next.trail.map((place) => placeButton(place, next.folder)));
     trail.scrollLeft = trail.scrollWidth;
-    places.replaceChildren(...next.places.map((place) => placeButton(place, next.folder)));
+    const named = next.places.map(({ name: place, path }) => ({ name: say(place), path }));
+    places.replaceChildren(...named.map((place) => placeButton(place, next.folder)));
     files.show(next.entries.filter(isOffered));
     refresh();
   }
@@ -251,9 +248,11 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     const agreed =
       !replaces ||
       (await ask({
-        title: `Replace “${target.name}”?`,
-        body: `A file of this name is already in ${target.folder}. Its content will be lost.`,
-        confirm: "Replace",
+        title: say("Replace “{name}”?", { name: target.name }),
+        body: say("A file of this name is already in {folder}. Its content will be lost.", {
+          folder: target.folder,
+        }),
+        confirm: say("Replace"),
       })) !== null;
     if (agreed) answer([target.path]);
   }
@@ -282,7 +281,11 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
   name.addEventListener("input", refresh);
   filter.addEventListener("change", () => show(listing));
   newFolder.addEventListener("click", async () => {
-    const made = await ask({ title: "New folder", confirm: "Create", field: "New folder" });
+    const made = await ask({
+      title: say("New folder"),
+      confirm: say("Create"),
+      field: say("New folder"),
+    });
     if (made === null) return;
     attempt(async () => {
       const folder = listing.folder;
@@ -301,6 +304,6 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
 }
 
 function filterText(label: string, extensions: readonly string[]): string {
-  if (extensions.includes("*")) return label;
-  return `${label} (${extensions.map((extension) => `*.${extension}`).join(", ")})`;
+  if (extensions.includes("*")) return say(label);
+  return `${say(label)} (${extensions.map((extension) => `*.${extension}`).join(", ")})`;
 }

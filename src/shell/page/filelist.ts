@@ -2,6 +2,7 @@
 
 import { make } from "./element.ts";
 import type { Entry } from "./filedialog.ts";
+import { say } from "./words.ts";
 
 export interface FileListOptions {
   readonly several: boolean;
@@ -25,7 +26,7 @@ export function createFileList(options: FileListOptions): FileList {
     class: "files",
     role: "listbox",
     tabindex: 0,
-    "aria-label": "Files",
+    "aria-label": say("Files"),
     "aria-multiselectable": String(options.several),
   });
   const selected = new Set<number>();
@@ -103,7 +104,7 @@ export function createFileList(options: FileListOptions): FileList {
       selected.clear();
       cursor = 0;
       anchor = 0;
-      const nothing = make("div", { class: "nothing" }, "Nothing to choose in this folder");
+      const nothing = make("div", { class: "nothing" }, say("Nothing to choose in this folder"));
       element.replaceChildren(...(next.length > 0 ? next.map(draw) : [nothing]));
       pointOut();
       element.scrollTop = 0;
