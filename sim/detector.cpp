@@ -255,6 +255,8 @@ void detectorBoot(Unit& unit) {
   for (DetectorPort& detector : unit.detector.port) {
     detector.on = detector.forced1G = false;
     detector.written = detector.bursts = 0;
+    // The clock showed another time when figures were ordered before the unit was plugged.
+    detector.orderedFrom = 0;
     std::memset(detector.events, 0, sizeof detector.events);
   }
 }
