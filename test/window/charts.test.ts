@@ -87,8 +87,15 @@ it("follows its layout and the screen's pixels, and never its own", async () => 
   expect(before.slice(0, 2)).toEqual([1, 1]);
   await w.page.setViewport({ width: 980, height: 640, deviceScaleFactor: 2 });
   expect(await run(`chart.tick(); return ${sizes};`)).toEqual([2, 2, ...before.slice(2)]);
-  await run('chart.canvas.style.width = "500px";');
-  await w.page.waitForFunction("chart.w === 500 && chart.canvas.width === 1000", { timeout: 5000 });
+  // a canvas that fills its card must also shrink with it
+  for (const height of [400, 250]) {
+    await run(`
+      chart.canvas.style.cssText += "width: 500px; height: auto; flex: 1; margin: 0";
+      chart.canvas.parentElement.style.cssText = "display: flex; flex-direction: column; padding: 0; border: 0; height: ${height}px";
+      chart.canvas.previousElementSibling?.remove();`);
+    const fits = `chart.h === ${height} && chart.canvas.width === 1000`;
+    await w.page.waitForFunction(fits, { timeout: 5000 });
+  }
 });
 
 it("breaks at a hole, hides runs of zeros, and stacks what belongs together", async () => {

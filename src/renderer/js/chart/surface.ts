@@ -63,6 +63,7 @@ export abstract class CanvasChart {
     private readonly unlaid: readonly [number, number],
   ) {
     this.canvas = canvas;
+    canvas.style.contain = "size"; // its pixels follow the layout, never the other way round
     this.ctx = canvas.getContext("2d");
     [this.w, this.h] = unlaid;
     this.sizes = new ResizeObserver(() => this.resize());

@@ -122,17 +122,18 @@ function trace(
 ): void {
   const { y, h } = chart.plotRect();
   // a line at the floor or the ceiling shows its whole width
-  const half = widthOf(def) / 2;
-  const yOf = (v: number) => Math.min(y + h - half, Math.max(y + half, chart.yOf(v)));
+  const highest = y + widthOf(def) / 2;
+  const lowest = y + h - widthOf(def) / 2;
   let down = false;
   for (let i = from + 1; i <= to && i < points.length; i++) {
-    const [a, b] = [points[i - 1]?.v ?? null, points[i]?.v ?? null];
-    if (a === null || b === null || (def.hideZero && a <= 0 && b <= 0)) {
+    const a = points[i - 1] as AgePoint;
+    const b = points[i] as AgePoint;
+    if (a.v === null || b.v === null || (def.hideZero && a.v <= 0 && b.v <= 0)) {
       down = false;
       continue;
     }
-    if (!down) ctx.moveTo(chart.xOf(points[i - 1]?.u ?? 0), yOf(a));
-    ctx.lineTo(chart.xOf(points[i]?.u ?? 0), yOf(b));
+    if (!down) ctx.moveTo(chart.xOf(a.u), Math.min(lowest, Math.max(highest, chart.yOf(a.v))));
+    ctx.lineTo(chart.xOf(b.u), Math.min(lowest, Math.max(highest, chart.yOf(b.v))));
     down = true;
   }
 }

@@ -14,7 +14,9 @@ export function paint(chart: HistoryChart, ctx: CanvasRenderingContext2D): void 
   ctx.font = font(12);
   clipped(ctx, plot, () => drawBands(chart, ctx, plot));
   drawGrid(chart, ctx, plot);
-  clipped(ctx, plot, () => {
+  // alone, a band ends before the line's step to its neighbour
+  const curves = chart.bandOnly === null ? plot : { ...plot, x: plot.x + 1, w: plot.w - 2 };
+  clipped(ctx, curves, () => {
     drawStack(chart, ctx);
     drawSpans(chart, ctx);
     drawSeries(chart, ctx, false);

@@ -112,7 +112,7 @@ function drawTip(
   const h = 2 * PAD + LINE_H * (rows.length + (last ? 2 : 1));
 
   const fits = anchor.x + 14 + w <= area.x + area.w;
-  const x = fits ? anchor.x + 14 : anchor.x - 14 - w;
+  const x = fits ? anchor.x + 14 : Math.max(1, anchor.x - 14 - w);
   const y = Math.max(area.y + 2, Math.min(anchor.y - h - 8, area.y + area.h - h - 2));
   tipGround(ctx, theme, x, y, w, h);
 
