@@ -204,7 +204,6 @@ const reads: Partial<Record<Wrapper, Row>> = {
   microburstGetRate: [TAP, COPPER, 0],
   microburstStatus: [TAP, COPPER, 0],
   microburstSummary: [TAP, COPPER, 0],
-  microburstSources: [TAP, COPPER, 0],
   microburstRing: [TAP, COPPER],
   tunnelEndpointGet: [TAP, COPPER, 0],
   tunnelCutGet: [TAP, COPPER, 0],
@@ -259,7 +258,7 @@ const others: Partial<Record<Wrapper, [...Row, answers: [unknown, unknown]]>> = 
   mirrorStop: [TAP, GONE, [true, false]],
   pktgenRouteGet: [GEN, TAP, [1, 1]],
   tunnelEndpointSet: [TAP, COPPER, 0, true, [10, 0, 0, 5], 0, [true, null]],
-  tunnelCutSet: [TAP, COPPER, 0, cut, [true, null]],
+  tunnelCutSet: [TAP, COPPER, 1, cut, [true, null]],
 };
 
 describe("answers of more than two kinds", () => {
@@ -300,12 +299,15 @@ test("reads what a memory capture holds", async () => {
   expect(capture.memStop(TAP)).toBe(true);
 });
 
-test("reads a recorded burst", async () => {
+test("reads recorded bursts and their senders", async () => {
   expect(capture.microburstEnable(TAP, 0, true)).toBe(true);
   const last = () => capture.microburstRing(TAP)?.written[0] ?? 0;
   await vi.waitFor(() => expect(last()).toBeGreaterThan(0), 5000);
   expect(capture.microburstEvent(TAP, 0, last())).toMatchObject({ number: last(), port: 0 });
   expect(capture.microburstEvent(TAP, 0, last() + 100)).toBeNull();
+  const senders = () => capture.microburstSources(TAP, 0)?.entries.map((entry) => entry.ip);
+  await vi.waitFor(() => expect(senders()).toContain("10.0.0.5"), 5000);
+  expect(capture.microburstSources(COPPER, 0)).toBeNull();
 });
 
 test("tells how an update ended and whether a board waits in its boot loader", async () => {
