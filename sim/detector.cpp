@@ -152,8 +152,8 @@ void fillSummary(Unit& unit, int port, const DetectorSecond& second,
   out.longestClocks = figures.longestClocks;
   out.wireBytes = figures.wireBytes;
   std::copy_n(figures.histogram, durationBins, out.durationHistogram);
-  out.saturatedPercent = 100 * figures.saturatedClocks / clocksASecond;
-  out.linkLoadPercent = 100 * figures.wireBytes / (clocksASecond * bytesPerClock(unit, port));
+  out.saturatedPercent = 100.0 * figures.saturatedClocks / clocksASecond;
+  out.linkLoadPercent = 100.0 * figures.wireBytes / (clocksASecond * bytesPerClock(unit, port));
   if (has(unit, Feature::WindowPeaks)) std::copy_n(figures.windowPeaks, 3, out.windowPeakBytes);
   if (!has(unit, Feature::GapFigures)) {
     out.ifgMinBytes = gapsUnmeasured;
@@ -255,8 +255,6 @@ void detectorBoot(Unit& unit) {
   for (DetectorPort& detector : unit.detector.port) {
     detector.on = detector.forced1G = false;
     detector.written = detector.bursts = 0;
-    // The clock showed another time when figures were ordered before the unit was plugged.
-    detector.orderedFrom = 0;
     std::memset(detector.events, 0, sizeof detector.events);
   }
 }

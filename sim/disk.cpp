@@ -73,9 +73,10 @@ void diskStartFailed(Unit& unit, int32_t code) { fail(unit.disk, code); }
 
 void diskBoot(Unit& unit) {
   DiskState& disk = unit.disk;
-  const bool ran = disk.running;
+  // What the capture ended with can still be asked for.
+  const int32_t error = disk.running ? int32_t(NoDev) : disk.error;
   std::memset(static_cast<void*>(&disk), 0, sizeof disk);
-  if (ran) disk.error = NoDev;
+  disk.error = error;
 }
 
 int32_t KelvaneAPIDiskDumpSetConfigEx(uintptr_t handle, KelvaneAPIDiskDumpConfigEx config) {

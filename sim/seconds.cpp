@@ -50,11 +50,12 @@ class SecondWork {
     bins_ = has(unit, Feature::DetectorBins12) ? durationBins : 8;
     figures_.gapMin = noGap;
     // The first gap began in the second before.
-    constexpr uint64_t longestGap = 600'000;
-    walk(unit, port, begin_ - longestGap, begin_, [&](const SentFrame& frame) {
-      lastEnd_ = timeOf(frame) + int64_t((frame.length + besideFrame) * byteTime_);
-      seen_ = true;
-    });
+    for (uint64_t back = millisecond / 10; !seen_ && back <= second; back *= 10) {
+      walk(unit, port, begin_ - back, begin_, [&](const SentFrame& frame) {
+        lastEnd_ = timeOf(frame) + int64_t((frame.length + besideFrame) * byteTime_);
+        seen_ = true;
+      });
+    }
   }
 
   // True once the second is through.
@@ -84,8 +85,8 @@ class SecondWork {
     size_t newest;  // whose frame came last
   };
   struct Window {
-    uint64_t number;
-    uint64_t bytes;
+    uint64_t end;
+    uint32_t bytes;
   };
 
   int64_t timeOf(const SentFrame& frame) const {
@@ -131,8 +132,16 @@ class SecondWork {
 
   void countSender(const SentFrame& frame, uint32_t size) {
     auto& senders = burst_.senders;
-    const SenderName name = nameOf(frame.bytes, frame.length);
     size_t& at = burst_.newest;
+    // Mostly the same sender goes on.
+    if (at < senders.size() && frame.length >= sizeof lastHead_ &&
+        std::memcmp(frame.bytes, lastHead_, sizeof lastHead_) == 0) {
+      senders[at].bytes += size;
+      ++senders[at].packets;
+      return;
+    }
+    std::memcpy(lastHead_, frame.bytes, std::min<size_t>(frame.length, sizeof lastHead_));
+    const SenderName name = nameOf(frame.bytes, frame.length);
     if (at >= senders.size() || !same(senders[at].name, name)) {
       for (at = 0; at < senders.size() && !same(senders[at].name, name);) ++at;
       if (at == senders.size() && at < senderRows) senders.push_back({name, 0, 0});
@@ -145,15 +154,17 @@ class SecondWork {
   void fill(uint32_t index, uint64_t start, uint32_t size) {
     const uint64_t length = windowClocks[index] * scale_ * clockTime;
     Window& window = windows_[index];
-    const uint64_t number = start / length;
-    if (number != window.number) window = {number, 0};
-    // The part of the frame that lies beyond the window belongs to the next.
-    const uint64_t room = ((number + 1) * length - start) / byteTime_;
-    const uint32_t inside = uint32_t(std::min<uint64_t>(size, room));
-    window.bytes += inside;
+    if (start >= window.end) window = {(start / length + 1) * length, 0};
     uint32_t& peak = figures_.windowPeaks[index];
-    peak = std::max(peak, uint32_t(window.bytes));
-    if (inside < size) window = {number + 1, size - inside};
+    if (start + size * byteTime_ <= window.end) {
+      window.bytes += size;
+      peak = std::max(peak, window.bytes);
+      return;
+    }
+    // The part of the frame that lies beyond the window belongs to the next.
+    const uint32_t inside = uint32_t((window.end - start) / byteTime_);
+    peak = std::max(peak, window.bytes + inside);
+    window = {window.end + length, size - inside};
   }
 
   void finishBurst() {
@@ -246,6 +257,7 @@ class SecondWork {
   int64_t lastEnd_ = 0;
   Burst burst_ = {};
   Window windows_[3] = {};
+  uint8_t lastHead_[42] = {};  // of the newest frame, up to its addresses
   SecondFigures figures_ = {};
 };
 
