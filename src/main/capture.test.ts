@@ -22,6 +22,8 @@ beforeAll(() => {
   const units = koffi().load(process.env.KELVANE_API_LIBRARY ?? "");
   const set = units.func("KelvaneSimSet", "int32", ["str", "str", "str"]);
   expect(set("*", "speed", "100")).toBe(0);
+  // The list counts more units than it holds.
+  expect(set("*", "list.extra", "3")).toBe(0);
   expect(set("cu", "opts", "0x23b8db7")).toBe(0);
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
