@@ -1,128 +1,14 @@
 #include "profiles.h"
 
 #include <algorithm>
-#include <memory>
 
 #include "labframes.h"
 #include "state.h"
 
 namespace {
 
-constexpr uint32_t fcs = 4;
 constexpr uint64_t tenGigabit = 10'000'000'000;
 constexpr uint64_t gigabit = 1'000'000'000;
-constexpr uint64_t picoseconds = 1000;  // in a ns
-
-Tally sumOf(const ReadyFrame& frame, bool good = true) {
-  return oneFrame(frame.length + fcs, good);
-}
-
-// ---- Evenly spaced, in turn from a short list ----
-
-// Each frame comes in the middle of its share of the second, so none falls on a second's edge.
-class EvenSchedule : public Schedule {
- public:
-  EvenSchedule(uint64_t rate, std::vector<ReadyFrame> frames)
-      : rate_(rate), frames_(std::move(frames)), sums_(1) {
-    for (const ReadyFrame& frame : frames_) {
-      Tally sum = sums_.back();
-      sums_.push_back(sum += sumOf(frame));
-    }
-  }
-
-  Tally before(uint64_t time) const override {
-    const uint64_t count = countBefore(time);
-    Tally sum = sums_.back() * (count / frames_.size());
-    return sum += sums_[count % frames_.size()];
-  }
-
-  void visit(uint64_t from, uint64_t to,
-             const std::function<void(const Appearance&)>& visit) const override {
-    const uint64_t end = countBefore(to);
-    for (uint64_t index = countBefore(from); index < end; ++index) {
-      const uint64_t at = (2 * (index % rate_) + 1) * second * picoseconds / (2 * rate_);
-      visit({index / rate_ * second + at / picoseconds, uint32_t(at % picoseconds),
-             frames_[index % frames_.size()], false});
-    }
-  }
-
- private:
-  uint64_t countBefore(uint64_t time) const {
-    const uint64_t inSecond = (2 * rate_ * (time % second) + second - 1) / (2 * second);
-    return time / second * rate_ + inSecond;
-  }
-
-  uint64_t rate_;
-  std::vector<ReadyFrame> frames_;
-  std::vector<Tally> sums_;  // of the first frames of the list
-};
-
-// ---- The same stretch of time over and over ----
-
-class LoopSchedule : public Schedule {
- public:
-  explicit LoopSchedule(uint64_t period) : period_(period) {}
-
-  // `at` in ps after the stretch began.
-  void add(uint64_t at, const ReadyFrame* frame, bool badFcs = false) {
-    arrivals_.push_back({at, frame, badFcs, {}});
-  }
-  const ReadyFrame* keep(ReadyFrame frame) {
-    frames_.push_back(std::make_unique<ReadyFrame>(std::move(frame)));
-    return frames_.back().get();
-  }
-  void settle() {
-    std::stable_sort(arrivals_.begin(), arrivals_.end(),
-                     [](const Arrival& one, const Arrival& other) { return one.at < other.at; });
-    Tally sum = {};
-    for (Arrival& arrival : arrivals_) {
-      arrival.before = sum;
-      sum += sumOf(*arrival.frame, !arrival.badFcs);
-    }
-    all_ = sum;
-  }
-
-  Tally before(uint64_t time) const override {
-    const size_t next = firstFrom(time);
-    Tally sum = all_ * (time / period_);
-    return sum += next < arrivals_.size() ? arrivals_[next].before : all_;
-  }
-
-  void visit(uint64_t from, uint64_t to,
-             const std::function<void(const Appearance&)>& visit) const override {
-    uint64_t begin = from / period_ * period_;
-    for (size_t index = firstFrom(from);; ++index) {
-      if (index == arrivals_.size()) {
-        index = 0;
-        begin += period_;
-      }
-      const Arrival& arrival = arrivals_[index];
-      const uint64_t time = begin + arrival.at / picoseconds;
-      if (time >= to) return;
-      visit({time, uint32_t(arrival.at % picoseconds), *arrival.frame, arrival.badFcs});
-    }
-  }
-
- private:
-  struct Arrival {
-    uint64_t at;
-    const ReadyFrame* frame;
-    bool badFcs;
-    Tally before;
-  };
-
-  size_t firstFrom(uint64_t time) const {
-    const auto next = std::lower_bound(
-        arrivals_.begin(), arrivals_.end(), time % period_ * picoseconds,
-        [](const Arrival& arrival, uint64_t at) { return arrival.at < at; });
-    return size_t(next - arrivals_.begin());
-  }
-
-  uint64_t period_;
-  std::vector<Arrival> arrivals_;
-  std::vector<std::unique_ptr<ReadyFrame>> frames_;
-  Tally all_ = {};
-};
 
 struct Burst {
   uint64_t at;
@@ -176,16 +62,16 @@ void addSecondOfLab(LoopSchedule& schedule, int port, uint64_t speed, uint64_t b
 }
 
 const Schedule* makeLab(int port, uint64_t speed) {
-  auto* schedule = new LoopSchedule(second);
+  auto* schedule = new LoopSchedule;
   addSecondOfLab(*schedule, port, speed, 0);
-  schedule->settle();
+  schedule->settle(second);
   return schedule;
 }
 
 const Schedule* makeTunnel(int port, uint64_t speed) {
   constexpr uint64_t vlan = 100;
   constexpr uint64_t tunnelEvery = 10 * millisecond;
-  auto* schedule = new LoopSchedule(2 * second);
+  auto* schedule = new LoopSchedule;
   for (const uint64_t begin : {uint64_t(0), second}) {
     addSecondOfLab(*schedule, port, speed, begin);
     uint64_t offset = 2'100'000;
@@ -202,7 +88,7 @@ const Schedule* makeTunnel(int port, uint64_t speed) {
       asked += 100 * millisecond;
     }
   }
-  schedule->settle();
+  schedule->settle(2 * second);
   return schedule;
 }
 

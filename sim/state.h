@@ -27,8 +27,7 @@
 // - Time: `now()` is the fleet's clock in ns since 1970, monotonic. Keep moments in it and compute
 //   what moves when somebody asks. `unitTime(unit, moment)` (timing.h) is what the unit's own clock
 //   shows then. A unit's boot began at `unit.bootedAt`.
-// - Exports of a subject lie in its .cpp. Those that nobody has written yet have a weak stand-in in
-//   later.cpp; whoever writes the real one removes it there.
+// - Exports of a subject lie in its .cpp.
 #pragma once
 
 #include <cstring>

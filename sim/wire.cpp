@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "played.h"
 #include "profiles.h"
 #include "state.h"
 
@@ -46,28 +47,43 @@ void eachStretch(Unit& unit, int port, const Span& span,
   }
 }
 
+Tally sumOf(const Stretch& stretch) {
+  if (!stretch.schedule) return {};
+  return stretch.schedule->before(stretch.shownTo) - stretch.schedule->before(stretch.shownFrom);
+}
+
 Tally profileSum(Unit& unit, int port, const Span& span) {
   Tally sum = {};
-  eachStretch(unit, port, span, [&](const Stretch& stretch) {
-    sum += stretch.schedule->before(stretch.shownTo) - stretch.schedule->before(stretch.shownFrom);
-  });
+  eachStretch(unit, port, span, [&](const Stretch& stretch) { sum += sumOf(stretch); });
   return sum;
 }
 
-void visitProfile(Unit& unit, int port, const Span& span, const VisitFrame& visit) {
-  eachStretch(unit, port, span, [&](const Stretch& stretch) {
-    // The unit's clock runs a little faster or slower than the fleet's.
-    const int64_t shown = int64_t(stretch.shownTo - stretch.shownFrom);
-    const int64_t ahead = shown - int64_t(stretch.to - stretch.from);
-    stretch.schedule->visit(stretch.shownFrom, stretch.shownTo, [&](const Appearance& frame) {
-      const int64_t since = int64_t(frame.time - stretch.shownFrom);
-      const int64_t passed = ahead ? since - int64_t(double(ahead) * double(since) / double(shown))
-                                   : since;
-      const uint64_t at = std::min(stretch.from + uint64_t(passed), stretch.to - 1);
-      visit({at, frame.frame.bytes.data(), frame.frame.length, frame.badFcs, true,
-             frame.picosecond});
-    });
+void visitStretch(const Stretch& stretch, const VisitFrame& visit) {
+  // The unit's clock runs a little faster or slower than the fleet's.
+  const int64_t shown = int64_t(stretch.shownTo - stretch.shownFrom);
+  const int64_t ahead = shown - int64_t(stretch.to - stretch.from);
+  stretch.schedule->visit(stretch.shownFrom, stretch.shownTo, [&](const Appearance& frame) {
+    const int64_t since = int64_t(frame.time - stretch.shownFrom);
+    const int64_t passed = ahead ? since - int64_t(double(ahead) * double(since) / double(shown))
+                                 : since;
+    const uint64_t at = std::min(stretch.from + uint64_t(passed), stretch.to - 1);
+    visit({at, frame.frame.bytes.data(), frame.frame.length, frame.badFcs, true, frame.picosecond});
   });
+}
+
+void visitProfile(Unit& unit, int port, const Span& span, const VisitFrame& visit) {
+  eachStretch(unit, port, span, [&](const Stretch& stretch) { visitStretch(stretch, visit); });
+}
+
+// ---- Played frames ----
+
+// The part of a link's time in which they play; no schedule when they do not.
+Stretch playedIn(const Unit& unit, int port, const Span& span) {
+  const Play& play = unit.wire.port[port].play;
+  const uint64_t from = std::max(span.from, play.from);
+  const uint64_t to = std::min(span.to, play.to);
+  if (!play.from || from >= to) return {};
+  return {from, to, from - play.from, to - play.from, playedFrames(unit, port)};
 }
 
 // ---- Frames that were ordered ----
@@ -120,6 +136,27 @@ void merge(const std::vector<Source>& sources, const VisitFrame& visit) {
 
 enum class Endpoint { Left, Included };  // what a tunnel endpoint at the far end sends
 
+// What a port sends within a span that outlives the sources.
+void addSenders(std::vector<Source>& sources, FarEnd sender, const Span& span, Endpoint endpoint) {
+  Unit& unit = *sender.unit;
+  const int port = sender.port;
+  if (phyFrames(unit, port, span).frames()) {
+    sources.push_back([&unit, port, &span](const VisitFrame& take) {
+      visitPhyFrames(unit, port, span, take);
+    });
+  }
+  if (generatorFrames(unit, port, span).frames()) {
+    sources.push_back([&unit, port, &span](const VisitFrame& take) {
+      visitGeneratorFrames(unit, port, span, take);
+    });
+  }
+  if (endpoint == Endpoint::Included && unit.tunnel.endpoint[port].enabled) {
+    sources.push_back([&unit, port, &span](const VisitFrame& take) {
+      visitEndpointFrames(unit, port, span, take);
+    });
+  }
+}
+
 void arrivals(Unit& unit, int port, const Span& span, Endpoint endpoint, const VisitFrame& visit) {
   std::vector<Source> sources;
   const PortWire& wire = unit.wire.port[port];
@@ -127,20 +164,10 @@ void arrivals(Unit& unit, int port, const Span& span, Endpoint endpoint, const V
   if (profileSum(unit, port, span).frames()) {
     sources.push_back([&](const VisitFrame& take) { visitProfile(unit, port, span, take); });
   }
-  if (far.unit && phyFrames(*far.unit, far.port, span).frames()) {
-    sources.push_back([&](const VisitFrame& take) {
-      visitPhyFrames(*far.unit, far.port, span, take);
-    });
-  }
-  if (far.unit && generatorFrames(*far.unit, far.port, span).frames()) {
-    sources.push_back([&](const VisitFrame& take) {
-      visitGeneratorFrames(*far.unit, far.port, span, take);
-    });
-  }
-  if (far.unit && endpoint == Endpoint::Included && far.unit->tunnel.endpoint[far.port].enabled) {
-    sources.push_back([&](const VisitFrame& take) {
-      visitEndpointFrames(*far.unit, far.port, span, take);
-    });
+  if (far.unit) addSenders(sources, far, span, endpoint);
+  const Stretch played = playedIn(unit, port, span);
+  if (sumOf(played).frames()) {
+    sources.push_back([&](const VisitFrame& take) { visitStretch(played, take); });
   }
   if (badFramesIn(wire, span)) {
     sources.push_back([&](const VisitFrame& take) { visitBadFrames(wire, span, take); });
@@ -172,6 +199,7 @@ Tally sumOf(Unit& unit, int port, const Span& span) {
     return sum;
   }
   sum += profileSum(unit, port, span);
+  sum += sumOf(playedIn(unit, port, span));
   sum += oneFrame(64, false) * badFramesIn(unit.wire.port[port], span);
   const FarEnd far = farEnd(unit, port);
   if (!far.unit) return sum;
@@ -204,6 +232,16 @@ void visitArrivals(Unit& unit, int port, uint64_t from, uint64_t to, const Visit
   const uint32_t count = linkSpans(unit, port, from, to, spans);
   for (uint32_t index = 0; index < count; ++index) {
     arrivals(unit, port, spans[index], Endpoint::Left, visit);
+  }
+}
+
+void visitSent(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit) {
+  Span spans[linkHistory];
+  const uint32_t count = linkSpans(unit, port, from, to, spans);
+  for (uint32_t index = 0; index < count; ++index) {
+    std::vector<Source> sources;
+    addSenders(sources, {&unit, port}, spans[index], Endpoint::Included);
+    if (!sources.empty()) merge(sources, visit);
   }
 }
 
@@ -254,5 +292,6 @@ int32_t wireGet(Unit& unit, const Key& key, std::string& out) {
 void wireBoot(Unit& unit) {
   for (PortWire& wire : unit.wire.port) {
     for (BadFrames& bad : wire.bad) bad = {};
+    wire.sentTo = 0;
   }
 }

@@ -22,9 +22,18 @@ struct BadFrames {
 };
 constexpr uint32_t badFrameOrders = 8;
 
+// Frames that play from a file beside the profile.
+struct Play {
+  uint64_t from, to;  // `from` 0: none
+  uint64_t period;    // after which they begin again, ns
+  double rate;        // frames a second; 0: at the file's times
+};
+
 struct PortWire {
   Traffic traffic[trafficHistory];  // newest last
   BadFrames bad[badFrameOrders];    // newest last
+  Play play;
+  uint64_t sentTo;  // what left the port before was written to a file
 };
 
 struct WireState {
@@ -76,6 +85,9 @@ using VisitFrame = std::function<void(const SentFrame&)>;
 // their sums, and one by one in order of time.
 Tally tally(Unit& unit, int port, uint64_t from, uint64_t to);
 void walk(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit);
+
+// What a port itself sent in [from, to).
+void visitSent(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit);
 
 // Frames with a bad FCS arrive on the port now.
 void addBadFrames(Unit& unit, int port, uint64_t count);
