@@ -258,7 +258,9 @@ export interface BridgeMethods {
   wiresharkOpenEvents(span: EventSpan): Done<{ file?: string }>;
   wiresharkLiveFilter(filter: string): Done;
   wiresharkOpenLive(mac: string): Done;
-  wiresharkOpenFrames(frames: BridgeFrame[]): Done;
+  wiresharkOpenFrames(
+    frames: Pick<GeneratorFrame, "data" | "tsNs" | "port" | "preamble">[],
+  ): Done;
   wiresharkMerge(): Done | null;
 
   saveReport(

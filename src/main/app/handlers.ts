@@ -8,6 +8,7 @@ import { generatorHandlers } from "./generatorfiles.ts";
 import { networkHandlers } from "./network.ts";
 import { reportHandlers } from "./report.ts";
 import { themeHandlers } from "./theme.ts";
+import { wiresharkHandlers } from "./wiresharkhandlers.ts";
 
 export function appHandlers(context: AppContext): AppHandlers {
   return {
@@ -18,6 +19,6 @@ export function appHandlers(context: AppContext): AppHandlers {
     ...generatorHandlers(context),
     ...clockHandlers(context),
     ...networkHandlers(context),
-    // Wireshark's group is not there yet: its calls fail in the page.
-  } as AppHandlers;
+    ...wiresharkHandlers(context),
+  };
 }

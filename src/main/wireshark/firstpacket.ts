@@ -1,0 +1,88 @@
+/** The time of a capture file's first packet, from as little of the file as tells it. */
+
+import { open } from "node:fs/promises";
+
+/** Nearly always the first read is enough: long blocks before the first packet are rare. */
+const READS = [64 * 1024, 1024 * 1024];
+
+/** Seconds since the epoch with a fraction. */
+export async function firstPacketTime(path: string): Promise<number | null> {
+  try {
+    const file = await open(path);
+    try {
+      for (const size of READS) {
+        const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(size), position: 0 });
+        const time = firstTime(new DataView(buffer.buffer, buffer.byteOffset, bytesRead));
+        if (time !== undefined || bytesRead < size) return time ?? null;
+      }
+      return null;
+    } finally {
+      await file.close();
+    }
+  } catch {
+    return null;
+  }
+}
+
+const SECTION = 0x0a0d0d0a;
+const INTERFACE = 1;
+const PACKET = 6;
+
+/** Classic captures by their first word, with what a second is divided into. */
+const CLASSIC: Readonly<Record<number, number>> = { 2712847316: 1e6, 2712812621: 1e9 };
+
+/** Null when there is none, undefined when it would lie beyond these bytes. */
+function firstTime(head: DataView): number | null | undefined {
+  if (head.byteLength < 24) return null;
+  const word = head.getUint32(0, true);
+  const fraction = CLASSIC[word];
+  if (fraction) {
+    if (head.byteLength < 40) return null;
+    return head.getUint32(24, true) + head.getUint32(28, true) / fraction;
+  }
+  return word === SECTION ? firstBlockTime(head) : null;
+}
+
+function firstBlockTime(head: DataView): number | null | undefined {
+  const little = head.getUint32(8, true) === 0x1a2b3c4d;
+  let resolutions: number[] = [];
+  for (let at = 0; at + 12 <= head.byteLength; ) {
+    const type = head.getUint32(at, little);
+    const length = head.getUint32(at + 4, little);
+    if (length < 12) return null;
+    if (at + length > head.byteLength) return undefined;
+    const block = new DataView(head.buffer, head.byteOffset + at, length);
+    if (type === SECTION) resolutions = [];
+    if (type === INTERFACE) resolutions.push(resolutionOf(block, little));
+    if (type === PACKET) return packetTime(block, little, resolutions);
+    at += length;
+  }
+  return undefined;
+}
+
+const MICROSECONDS = 1e6;
+const TIME_RESOLUTION = 9;
+
+/** The interface's ticks in a second. */
+function resolutionOf(block: DataView, little: boolean): number {
+  const end = block.byteLength - 4;
+  for (let at = 16; at + 4 <= end; ) {
+    const code = block.getUint16(at, little);
+    const length = block.getUint16(at + 2, little);
+    if (code === 0) break;
+    if (code === TIME_RESOLUTION && length >= 1) {
+      const value = block.getUint8(at + 4);
+      return value & 0x80 ? 2 ** (value & 0x7f) : 10 ** value;
+    }
+    at += 4 + Math.ceil(length / 4) * 4;
+  }
+  return MICROSECONDS;
+}
+
+/** Divided as whole numbers first: the ticks are more than a plain number holds exactly. */
+function packetTime(block: DataView, little: boolean, resolutions: readonly number[]): number {
+  const resolution = resolutions[block.getUint32(8, little)] ?? MICROSECONDS;
+  const ticks = (BigInt(block.getUint32(12, little)) << 32n) | BigInt(block.getUint32(16, little));
+  const second = BigInt(Math.round(resolution));
+  return Number(ticks / second) + Number(ticks % second) / resolution;
+}

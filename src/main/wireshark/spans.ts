@@ -1,0 +1,99 @@
+/** The capture files of a folder, and the time that each one covers. */
+
+import type { Stats } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import { join } from "node:path";
+import type { CaptureFile } from "../../core/shared/wireshark.ts";
+import { firstPacketTime } from "./firstpacket.ts";
+
+const CAPTURE_NAME = /\.(pcapng|pcap|cap)$/i;
+
+/** One file at a time. A ring buffer deletes files meanwhile: those are left out. */
+async function* capturesIn(dir: string, accepts = (_name: string) => true) {
+  for (const name of await readdir(dir)) {
+    if (!CAPTURE_NAME.test(name) || !accepts(name)) continue;
+    const file = join(dir, name);
+    const stats = await stat(file).catch(() => null);
+    if (stats?.isFile()) yield { file, stats };
+  }
+}
+
+export async function newestCapture(dir: string, sinceMs = 0): Promise<string | null> {
+  let newest: { file: string; stats: Stats } | null = null;
+  try {
+    for await (const capture of capturesIn(dir)) {
+      const { mtimeMs } = capture.stats;
+      if (mtimeMs >= sinceMs && mtimeMs > (newest?.stats.mtimeMs ?? -1)) newest = capture;
+    }
+  } catch {
+    return null;
+  }
+  return newest?.file ?? null;
+}
+
+/** Sorted by their beginning. */
+export async function captureFiles(dir: string, pattern?: string): Promise<CaptureFile[] | null> {
+  const files: CaptureFile[] = [];
+  try {
+    for await (const { file, stats } of capturesIn(dir, pattern ? named(pattern) : undefined)) {
+      files.push({
+        file,
+        from: beginning(stats, await knownFirstPacket(file, stats.size)),
+        to: stats.mtimeMs / 1000,
+      });
+    }
+  } catch {
+    return null;
+  }
+  return files.sort((a, b) => a.from - b.from);
+}
+
+/**
+ * Tests names against a capture's file-name pattern, in which "%" and a letter stand for any text.
+ * The texts between are looked for one after another, never again: a regular expression would try
+ * every split of an unlucky name.
+ */
+export function named(pattern: string): (name: string) => boolean {
+  const [start = "", ...rest] = pattern.toLowerCase().split(/%[a-z]/);
+  const end = rest.pop();
+  return (name) => {
+    const text = name.toLowerCase();
+    if (end === undefined) return text === start;
+    if (!text.startsWith(start)) return false;
+    let at = start.length;
+    for (const part of rest) {
+      const found = text.indexOf(part, at);
+      if (found < 0) return false;
+      at = found + part.length;
+    }
+    return text.length - end.length >= at && text.endsWith(end);
+  };
+}
+
+/** A refresh every few seconds must not read every file again. */
+const known = new Map<string, { first: number | null; size: number }>();
+
+async function knownFirstPacket(file: string, size: number): Promise<number | null> {
+  const before = known.get(file);
+  // A smaller file is a new one of the same name.
+  const isStill = before && before.first !== null && size >= before.size;
+  const first = isStill ? before.first : await firstPacketTime(file);
+  known.set(file, { first, size });
+  return first;
+}
+
+const EARLIER_S = 120;
+const LATER_S = 5;
+const LONGEST_CAPTURE_S = 7 * 24 * 3600;
+
+/**
+ * Packets carry the unit's clock, which may be years away from this computer's. Then the file's
+ * own times have to do.
+ */
+function beginning({ birthtimeMs, mtimeMs }: Stats, first: number | null): number {
+  const written = mtimeMs / 1000;
+  const created = birthtimeMs > 0 && birthtimeMs <= mtimeMs ? birthtimeMs / 1000 : null;
+  const earliest = created === null ? written - LONGEST_CAPTURE_S : created - EARLIER_S;
+  const isPlausible = first !== null && first >= earliest && first <= written + LATER_S;
+  return isPlausible ? first : (created ?? written);
+}
