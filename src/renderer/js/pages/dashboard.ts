@@ -1,4 +1,205 @@
-import type { Page } from "../types.ts";
-import { unbuilt } from "./unbuilt.ts";
+/** What is true of a unit right now; each card leads to the page that acts on what it shows. */
 
-export const createDashboard = (): Page => unbuilt("Dashboard");
+import type { CaptureStatus, Reading } from "../../../core/shared/reading.ts";
+import { shortNumber } from "../chart/numbers.ts";
+import { t } from "../i18n.ts";
+import { facts, note, table } from "../report/blocks.ts";
+import type { Page, PageContext } from "../types.ts";
+import {
+  card,
+  cardTitle,
+  el,
+  kpi,
+  type PortIndex,
+  portSpeed,
+  row,
+  sectionTitle,
+  setText,
+  subtitle,
+} from "../ui.ts";
+import { bytesText } from "./capture/figures.ts";
+import { duration } from "./dashboard/duration.ts";
+import { Engine } from "./dashboard/engine.ts";
+
+const SHAPE_EVERY_MS = 5000;
+const ENGINE_EVERY_MS = 1000;
+
+/** A link's words, and the page it opens. */
+type Lead = readonly [text: string, page: string];
+const PORTS: Lead = ["Open Ports ›", "Ports"];
+const CAPTURE: Lead = ["Open Capture ›", "Capture"];
+const GENERATOR: Lead = ["Open Packet Generator ›", "Packet Generator"];
+
+export function createDashboard(context: PageContext): Page {
+  const id = context.deviceId();
+  const engine = new Engine();
+  let inline = false;
+  let capture: CaptureStatus | null = null;
+  let last: Reading | null = null;
+  let shapeAskedAt = 0;
+  let engineAskedAt = 0;
+
+  function leadingCard(title: string, value: string, caption: string, leadsTo: Lead) {
+    const [figure, words] = [kpi(value), subtitle(caption)];
+    const [text, page] = leadsTo;
+    const open = () => context.openPage(page);
+    const link = el("button", { type: "button", class: "link", text, onclick: open });
+    const root = card(cardTitle(title), figure, words, link);
+    const show = (now: string, below: string) => {
+      setText(figure, now);
+      setText(words, below);
+    };
+    return { root, link, show };
+  }
+
+  const identity = el("div", { class: "unit-line selectable" });
+  const ports = [
+    leadingCard("PORT A", "-", "no link", PORTS),
+    leadingCard("PORT B", "-", "no link", PORTS),
+  ] as const;
+  const through = leadingCard("LINK", "-", "no link", PORTS);
+  const disk = leadingCard("CAPTURE", "—", "not capturing", CAPTURE);
+  const sender = leadingCard("GENERATOR", "0", "packets generated", GENERATOR);
+
+  const generates = () => context.device()?.fpgaKind === "generator";
+
+  function showShape(): void {
+    for (const port of ports) port.root.hidden = inline;
+    through.root.hidden = !inline;
+    disk.root.hidden = generates();
+    sender.root.hidden = !generates();
+  }
+  showShape();
+
+  async function askShape(): Promise<void> {
+    const features = await kelvane.featuresGet(id);
+    if (features) inline = features.InlineMode === 1;
+    showShape();
+  }
+
+  async function askEngine(): Promise<void> {
+    const answer = await kelvane.pktgenStatus(id, 0);
+    if (!answer) return;
+    engine.take(answer, Date.now());
+    const { running, sent, rate } = engine;
+    const doing = running ? "packets generated — running" : "packets generated — stopped";
+    const pace = rate === null ? null : { r: shortNumber(Math.round(rate)) };
+    const caption = pace ? t("packets generated — {r} packets/s", pace) : t(doing);
+    sender.show(sent.toLocaleString(), caption);
+  }
+
+  async function ask(): Promise<void> {
+    await askShape();
+    if (generates()) await askEngine();
+  }
+
+  const isUp = (p: PortIndex) => !!(p === 0 ? last?.links?.a : last?.links?.b);
+  const linkText = (p: PortIndex) => t(isUp(p) ? "link up" : "no link");
+  const speedText = (p: PortIndex) => (isUp(p) ? (portSpeed(last, p) ?? "—") : t("down"));
+
+  function showLinks({ links, linkClock }: Reading): void {
+    ports[0].show(speedText(0), linkText(0));
+    ports[1].show(speedText(1), linkText(1));
+    if (!links) return;
+    const longest = (of: "upMs" | "lastDownMs") =>
+      duration(Math.max(0, ...(linkClock ?? []).map((port) => port[of])));
+    const times = { up: longest("upMs"), down: longest("lastDownMs") };
+    const up = links.a || links.b;
+    const caption = up ? t("link up {up} — last down {down}", times) : t("no link");
+    through.show(speedText(links.a ? 0 : 1), caption);
+  }
+
+  function showIdentity(): void {
+    const device = context.device();
+    if (!device) return;
+    const { name, firmware, fpga, driver } = device;
+    const versions = {
+      name,
+      fw: firmware ?? "?",
+      fpga: fpga === null ? "?" : String(fpga).padStart(4, "0"),
+      drv: driver ?? "?",
+    };
+    const line = "{name} — SW firmware {fw}, HW firmware {fpga}, driver {drv}";
+    setText(identity, t(line, versions));
+  }
+
+  function askInTurn(): void {
+    const now = Date.now();
+    if (now - shapeAskedAt > SHAPE_EVERY_MS) {
+      shapeAskedAt = now;
+      void askShape();
+    }
+    if (generates() && now - engineAskedAt > ENGINE_EVERY_MS) {
+      engineAskedAt = now;
+      void askEngine();
+    }
+  }
+
+  const root = el(
+    "div",
+    { class: "page dashboard" },
+    sectionTitle("Overview"),
+    card(identity),
+    row([...ports, through, disk, sender].map((each) => each.root)),
+  );
+
+  return {
+    title: "Dashboard",
+    root,
+    available: () => true,
+
+    mount() {
+      const leads = context.hasPage("Ports");
+      for (const { link } of [...ports, through]) link.hidden = !leads;
+      void ask();
+    },
+
+    onSample(reading) {
+      if (reading.selfTest) return;
+      last = reading;
+      if (reading.inline !== undefined && reading.inline !== inline) {
+        inline = reading.inline;
+        showShape();
+      }
+      if (reading.capture !== undefined) capture = reading.capture;
+      showIdentity();
+      showLinks(reading);
+      if (capture?.running) disk.show(bytesText(capture.bytesWritten), t("written to file"));
+      else disk.show("—", t("not capturing"));
+      if (root.isConnected) askInTurn();
+    },
+
+    async report() {
+      if (!last) return [note(t("No reading yet."))];
+      await ask(); // the page may never have been shown
+      const written = { n: bytesText(capture?.bytesWritten ?? 0) };
+      const recording = capture?.running ? t("recording, {n} written", written) : null;
+      const clock = last.linkClock;
+      const port = (p: PortIndex) => [
+        `${t("Port")} ${"AB"[p]}`,
+        speedText(p),
+        linkText(p),
+        clock ? duration(clock[p].upMs) : "—",
+        clock ? duration(clock[p].lastDownMs) : "—",
+      ];
+      return [
+        facts(t("Unit"), [
+          [t("Model"), context.device()?.name ?? "—"],
+          [t("Mode"), generates() ? t("generator") : inline ? t("inline") : "SPAN"],
+          !generates() && [t("Capture"), recording ?? t("not capturing")],
+        ]),
+        table(
+          t("Links"),
+          ["", t("Speed"), t("State"), t("Up for"), t("Last outage")],
+          [port(0), port(1)],
+        ),
+        generates()
+          ? facts(t("Generator"), [
+              [t("State"), t(engine.running ? "running" : "stopped")],
+              [t("Packets generated"), engine.sent.toLocaleString()],
+            ])
+          : null,
+      ];
+    },
+  };
+}

@@ -1,4 +1,141 @@
-import type { Page } from "../types.ts";
-import { unbuilt } from "./unbuilt.ts";
+/** What happened to a unit while the Manager watched it. */
 
-export const createLogs = (): Page => unbuilt("Logs");
+import type { Event } from "../../../core/shared/reading.ts";
+import { table as tableBlock } from "../report/blocks.ts";
+import type { Page, PageContext, PageSignal } from "../types.ts";
+import { arrange } from "../ui/arrange.ts";
+import { card, cardTitle, el, rowFlips, subtitle, table, toggle } from "../ui.ts";
+
+const KEPT = 2000;
+const SHOWN = 500;
+const REPORTED = 120;
+/** The events of any other source are always shown. */
+const SOURCES = ["Port A", "Port B", "Capture", "Device"];
+const HEADERS = ["Time", "Source", "Message"];
+
+/** Day and month first, whatever the system's way is. */
+function timeText(at: number): string {
+  const when = new Date(at);
+  const [day, month, hour, minute, second] = [
+    when.getDate(),
+    when.getMonth() + 1,
+    when.getHours(),
+    when.getMinutes(),
+    when.getSeconds(),
+  ].map((figure) => String(figure).padStart(2, "0"));
+  return `${day}/${month} ${hour}:${minute}:${second}`;
+}
+
+export function createLogs(context: PageContext): Page {
+  const id = context.deviceId();
+  const signal: PageSignal = {
+    busy: false,
+    alert: false,
+    good: false,
+    busyWhy: "new lines in the log",
+  };
+  let events: readonly Event[] = [];
+  let takenAt = 0;
+  const off = new Set<string>();
+  const drawn = new WeakMap<Event, HTMLTableRowElement>();
+
+  const clear = el("button", { type: "button", text: "Clear Log", onclick: clearLog });
+  const save = el("button", {
+    type: "button",
+    text: "Export Log",
+    onclick: () => void kelvane.logExport(id),
+  });
+  const list = table(HEADERS, []);
+  list.classList.add("selectable");
+  const lines = list.tBodies[0] as HTMLTableSectionElement;
+  const empty = el("div", { class: "empty", text: "nothing recorded yet" });
+  const place = el("div", { class: "scroll" }, empty, list);
+
+  const sourceRow = (source: string) => {
+    const shown = toggle(null, true, (on) => {
+      if (on) off.delete(source);
+      else off.add(source);
+      draw();
+    });
+    const label = el("span", { class: "setting-label", text: source });
+    return rowFlips(el("div", { class: "setting" }, label, shown), shown);
+  };
+
+  const root = el(
+    "div",
+    { class: "page" },
+    el(
+      "div",
+      { class: "logs" },
+      card(
+        cardTitle("CONTROLS"),
+        el("div", { class: "log-actions" }, clear, save),
+        subtitle("Show events from"),
+        SOURCES.map(sourceRow),
+      ),
+      el("div", { class: "card grow" }, place),
+    ),
+  );
+
+  const passing = () => events.filter(({ source }) => !off.has(source));
+
+  const lineOf = (event: Event): HTMLTableRowElement => {
+    const known = drawn.get(event);
+    if (known) return known;
+    const { at, source, message } = event;
+    const cells = [el("td", { class: "num" }, timeText(at)), source, message];
+    const line = el(
+      "tr",
+      null,
+      cells.map((cell) => (typeof cell === "string" ? el("td", { text: cell }) : cell)),
+    );
+    drawn.set(event, line);
+    return line;
+  };
+
+  function draw(): void {
+    const shown = passing().slice(-SHOWN).reverse();
+    empty.hidden = shown.length > 0;
+    list.hidden = shown.length === 0;
+    arrange(lines, shown.map(lineOf));
+    clear.disabled = events.length === 0;
+    save.disabled = events.length === 0;
+  }
+  draw();
+
+  async function clearLog(): Promise<void> {
+    await kelvane.logClear(id);
+    events = [];
+    draw();
+  }
+
+  return {
+    title: "Logs",
+    root,
+    signal,
+    available: () => true,
+
+    async mount() {
+      events = (await kelvane.logAll(id)) ?? [];
+      draw();
+    },
+
+    onSample({ at, log }) {
+      const news = at === takenAt ? [] : (log ?? []); // the newest one comes again on showing
+      takenAt = at;
+      if (news.length > 0) {
+        events = [...events, ...news].slice(-KEPT);
+        if (root.isConnected) draw();
+        else signal.busy = true;
+      }
+      if (root.isConnected) signal.busy = false;
+    },
+
+    report() {
+      const lines = passing()
+        .slice(-REPORTED)
+        .map(({ at, source, message }) => [new Date(at).toLocaleString(), source, message]);
+      return lines.length > 0 ? [tableBlock("Event log", HEADERS, lines)] : null;
+    },
+  };
+}

@@ -1,0 +1,88 @@
+/** A port's two histories: how full its line was, and what the traffic was made of. */
+
+import { captureRuns } from "../../capturestrip.ts";
+import { HistoryChart, type HistorySeries, shortNumber } from "../../chart/historychart.ts";
+import { t } from "../../i18n.ts";
+import { fixed } from "../../locale.ts";
+import { type ChartTheme, el, type PortIndex } from "../../ui.ts";
+import { CATEGORIES, type Category } from "./categories.ts";
+import type { Interval } from "./traffic.ts";
+
+/** What the distribution charts show of what they record. */
+export interface View {
+  readonly unit: "pps" | "pct";
+  readonly what: Category["what"];
+}
+
+/** Both units are recorded at every reading, so that a change of view shows the same history. */
+const RECORDED = (["pct", "pps"] as const).flatMap((unit) =>
+  CATEGORIES.map((category) => ({ ...category, unit })),
+);
+
+/** Small loads keep two figures that count. */
+function loadText(load: number): string {
+  if (load === 0) return "0.00 %";
+  if (load < 1e-6) return "<0.000001 %";
+  return `${load < 1 ? load.toPrecision(2) : fixed(load, 2)} %`;
+}
+
+function newSeries(name: string, area = false): HistorySeries {
+  return { name: t(name), color: "#000000", area, fold: "mean" };
+}
+
+const newCanvas = () => el("canvas", { class: "chart" });
+
+export function createPortCharts(id: number, port: PortIndex) {
+  const strip = () => captureRuns(id, port);
+  const yLabel = t(port === 0 ? "Port A" : "Port B");
+  const load = newSeries("Bandwidth", true);
+  const bandwidth = new HistoryChart(newCanvas(), {
+    series: [load],
+    yMax: 100,
+    yLabel,
+    strip,
+    format: loadText,
+  });
+  const mixture = RECORDED.map((kind) => ({ ...kind, series: newSeries(kind.name) }));
+  const distribution = new HistoryChart(newCanvas(), {
+    series: mixture.map(({ series }) => series),
+    yLabel,
+    strip,
+    format: (value, place) =>
+      mixture[place]?.unit === "pct" ? `${fixed(value, 1)} %` : `${shortNumber(value)} pps`,
+  });
+  const both = HistoryChart.link([bandwidth, distribution]);
+
+  return {
+    both,
+    bandwidth,
+    distribution,
+
+    /** `now` is in seconds since the epoch. */
+    push(now: number, { counts, seconds, load: percent }: Interval): void {
+      bandwidth.push(now, [percent]);
+      const all = { sizes: counts.valid, valid: counts.valid + counts.invalid };
+      const values = mixture.map(({ key, unit, what }) =>
+        unit === "pct" ? (100 * counts[key]) / (all[what] || 1) : counts[key] / seconds,
+      );
+      distribution.push(now, values);
+    },
+
+    paint(theme: ChartTheme, { unit, what }: View): void {
+      for (const chart of both) chart.setTheme(theme);
+      load.color = theme.series[0] ?? load.color;
+      for (const { key, colour, series, ...kind } of mixture) {
+        series.color = theme.series[colour] ?? series.color;
+        series.hidden = kind.unit !== unit || kind.what !== what;
+        series.stack = kind.unit === "pct";
+        series.hideZero = key === "invalid";
+        series.front = key === "invalid";
+      }
+      distribution.fixedMax = unit === "pct" ? 100 : null;
+      // a few damaged frames are to be seen beside a million good ones
+      distribution.logY = unit === "pps" && what === "valid";
+    },
+  };
+}
+
+export type PortCharts = ReturnType<typeof createPortCharts>;

@@ -1,0 +1,101 @@
+/** A port's traffic from one reading of the unit's counters to the next. */
+
+import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
+import { type PortIndex, portRateBps } from "../../ui/units.ts";
+
+/** In the counter bank: port A's five counters from here on, then port B's. */
+const PORT_COUNTERS = 5;
+
+/** Preamble and the gap after it: bytes on the wire that no counter of frames holds. */
+const AROUND_A_FRAME = 20;
+/** Figures further apart say nothing about now. */
+const LONGEST_S = 30;
+const WIRE_COUNT_WRAPS = 2 ** 32;
+
+export type Bank = readonly number[];
+
+export interface Counts {
+  /** Of the right length and undamaged: the three sizes together. */
+  readonly valid: number;
+  /** With a CRC error. */
+  readonly invalid: number;
+  readonly bytes: number;
+  readonly lt64: number;
+  readonly mid: number;
+  readonly gt1518: number;
+}
+
+export interface Interval {
+  readonly counts: Counts;
+  readonly seconds: number;
+  /** In percent of the line rate. */
+  readonly load: number;
+}
+
+/** What a port has counted since an earlier bank, or since the unit started. */
+export function countsSince(bank: Bank, port: PortIndex, earlier: Bank | null): Counts {
+  const count = (k: number) => {
+    const slot = PORT_COUNTERS * (port + 1) + k;
+    return Math.max(0, (bank[slot] ?? 0) - (earlier?.[slot] ?? 0));
+  };
+  const [valid, lt64, gt1518] = [count(0), count(3), count(4)];
+  const mid = Math.max(0, valid - lt64 - gt1518);
+  return { valid, invalid: count(1), bytes: count(2), lt64, mid, gt1518 };
+}
+
+/** One reading's figures, each with the instant at which it was counted, in seconds. */
+interface Figures {
+  readonly bank: Bank;
+  readonly countedAt: number;
+  readonly detectedAt: number;
+  /** The detector's count of bytes on the wire; null where it says nothing. */
+  readonly wire: PerPort<number | null>;
+}
+
+function figuresOf(reading: Reading, bank: Bank): Figures {
+  const { at, countersStamp, countersAt, microburst, microburstAt } = reading;
+  return {
+    bank,
+    countedAt: countersStamp === undefined ? (countersAt ?? at) / 1000 : countersStamp / 1e9,
+    detectedAt: (microburstAt ?? at) / 1000,
+    wire: [microburst?.[0]?.wireBytes ?? null, microburst?.[1]?.wireBytes ?? null],
+  };
+}
+
+export class Traffic {
+  private last: Figures | null = null;
+
+  /** As of the last reading that held counters. */
+  get bank(): Bank | null {
+    return this.last?.bank ?? null;
+  }
+
+  /** Null for a reading that has no counters, or none that follow the last ones. */
+  take(reading: Reading): PerPort<Interval> | null {
+    if (!reading.counters) return null;
+    const before = this.last;
+    const now = figuresOf(reading, reading.counters);
+    this.last = now;
+    const seconds = before ? now.countedAt - before.countedAt : 0;
+    if (!before || seconds <= 0 || seconds > LONGEST_S) return null;
+
+    const interval = (port: PortIndex): Interval => {
+      const counts = countsSince(now.bank, port, before.bank);
+      const rate = portRateBps(reading, port);
+      const detected = reading.microburst?.[port]?.enabled;
+      const measured = detected ? detectedLoad(before, now, port, rate) : null;
+      const onWire = counts.bytes + AROUND_A_FRAME * (counts.valid + counts.invalid);
+      const load = measured ?? onWire / (seconds * rate);
+      return { counts, seconds, load: Math.min(100, 100 * load) };
+    };
+    return [interval(0), interval(1)];
+  }
+}
+
+/** Null when the detector has nothing new, or may have counted past its end more than once. */
+function detectedLoad(before: Figures, now: Figures, port: PortIndex, rate: number): number | null {
+  const [from, to] = [before.wire[port], now.wire[port]];
+  const most = (now.detectedAt - before.detectedAt) * rate;
+  if (from === null || to === null || most <= 0 || most >= WIRE_COUNT_WRAPS) return null;
+  return (to >= from ? to - from : to - from + WIRE_COUNT_WRAPS) / most;
+}
