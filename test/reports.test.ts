@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { launchBrowser } from "../src/shell/browser.ts";
+import { endBrowser, launchBrowser } from "../src/shell/browser.ts";
 import { fileDialog } from "./program/filedialog.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 
@@ -77,7 +77,7 @@ test("a report as a page asks for nothing and runs nothing", async () => {
     const logo = await page.$eval(".r-logo", (image) => (image as HTMLImageElement).naturalWidth);
     expect(logo).toBe(828);
   } finally {
-    await browser.close();
+    await endBrowser(browser);
     rmSync(profile, { recursive: true, force: true, maxRetries: 5 });
   }
 });

@@ -85,6 +85,8 @@ function runs(path: string): boolean {
   }
 }
 
+const ends = new WeakMap<Browser, Promise<void>>();
+
 export async function launchBrowser(profile: string, args: readonly string[]): Promise<Browser> {
   const child = spawn(
     findBrowser(),
@@ -104,19 +106,22 @@ export async function launchBrowser(profile: string, args: readonly string[]): P
   // The library loads while the browser starts; both take their time.
   const { connect } = await import("puppeteer-core");
   try {
-    return await connect({ transport: pipeTo(child), defaultViewport: null });
+    const browser = await connect({ transport: pipeTo(child), defaultViewport: null });
+    ends.set(
+      browser,
+      failed.catch(() => {}),
+    );
+    return browser;
   } catch {
     child.kill();
     return failed;
   }
 }
 
-/** Completes when the process has ended, which writes into its profile to the last. */
+/** Completes when nothing of it runs any more: it writes into its profile to the last. */
 export async function endBrowser(browser: Browser): Promise<void> {
-  const ended = new Promise((resolve) => browser.once("disconnected", resolve));
-  const session = await browser.target().createCDPSession();
-  session.send("Browser.close").catch(() => {}); // The end may come before the answer.
-  await ended;
+  await browser.close();
+  await ends.get(browser);
 }
 
 /** Fails with the browser's own words when it ends before it can be spoken to. */
