@@ -129,16 +129,18 @@ test("the detector's stream is joined whatever its pieces are", () => {
   }
 });
 
-test("damage anywhere in the stream costs the damaged block and no other", () => {
-  const blocks = Buffer.concat([SUMMARY, PEAKS_AND_SENDERS]);
-  for (let at = 0; at < blocks.length; at += 4) {
-    const damaged = Buffer.concat([blocks, SUMMARY]);
-    damaged.writeUInt32LE(0xdeadbeef, at);
+test.each([
+  ["wrong", words(0xdeadbeef)],
+  ["missing", words()],
+])("a word that is %s costs its own block and no other", (_what, word) => {
+  const blocks = Buffer.concat([SUMMARY, PEAKS_AND_SENDERS, SUMMARY]);
+  for (let at = 0; at < SUMMARY.length + PEAKS_AND_SENDERS.length; at += 4) {
+    const damaged = Buffer.concat([blocks.subarray(0, at), word, blocks.subarray(at + 4)]);
     // The search starts over with the next piece.
-    const reader = fed(section(DETECTOR, damaged), section(DETECTOR, BURST));
-    expect(reader.ports[0].nBursts, `damaged at ${at}`).toBe(1);
-    expect(reader.ports[1].nSeconds).toBeGreaterThanOrEqual(1);
-    expect(reader.mbAcc.length).toBe(0);
+    const [one, two] = fed(section(DETECTOR, damaged), section(DETECTOR, BURST)).ports;
+    expect(one.nBursts, `at ${at}`).toBe(1);
+    if (at < SUMMARY.length) expect(two.sources, `at ${at}`).not.toBe(null);
+    else expect(two.nSeconds, `at ${at}`).toBe(2);
   }
 });
 

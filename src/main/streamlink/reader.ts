@@ -152,13 +152,17 @@ export class StreamLink {
     let at = start;
     while (joined.length - at >= 8) {
       const total = joined.readUInt32LE(at + 4);
-      if (joined.readUInt32LE(at) !== PACKET_BLOCK || !plausible(total)) {
+      const isBlock = joined.readUInt32LE(at) === PACKET_BLOCK && plausible(total);
+      const isWhole = total <= joined.length - at;
+      // Moving on by the length of a block that lost some of it would cost the next one too.
+      const isCut = isBlock && isWhole && joined.readUInt32LE(at + total - 4) !== total;
+      if (!isBlock || isCut) {
         this.mbSync = false;
         this.mbResyncs++;
         this.#fault();
         return at + 4;
       }
-      if (total > joined.length - at) break;
+      if (!isWhole) break;
       this.feed(joined.subarray(at, at + total));
       at += total;
     }

@@ -1,0 +1,92 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { simPlug, simSet, simUnplug, useScenario } from "../sim/control.ts";
+import type { Reading } from "../src/core/shared/reading.ts";
+import { HostProcess } from "./hostprocess.ts";
+
+const TAP = "00:00:5e:00:53:10";
+
+let home: string;
+let host: HostProcess;
+
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), "detectors-"));
+});
+afterEach(async () => {
+  await host.quit();
+  rmSync(home, { recursive: true });
+});
+
+async function start(): Promise<number> {
+  useScenario("second-half");
+  for (const other of ["gen", "loop", "cu", "spe"]) simUnplug(other);
+  host = new HostProcess({ HOME: home, KELVANE_LINKSTATE: join(home, "links.json") });
+  return listed();
+}
+
+async function listed(): Promise<number> {
+  await vi.waitFor(() => expect(host.idOf(TAP)).toBeTypeOf("number"), { timeout: 10_000 });
+  return host.idOf(TAP);
+}
+
+/** The seconds of port A that readings of the unit carried, once there are so many. */
+async function seconds(id: number, count: number): Promise<NonNullable<Reading["summary"]>> {
+  const carried = () =>
+    host.readings.filter((reading) => reading.id === id).flatMap((one) => one.summaries?.[0] ?? []);
+  await vi.waitFor(() => expect(carried().length).toBeGreaterThanOrEqual(count), {
+    timeout: (count + 4) * 1000,
+    interval: 100,
+  });
+  return carried() as NonNullable<Reading["summary"]>;
+}
+
+test("a watched detector's seconds reach the reading to the digit", async () => {
+  const id = await start();
+  expect(await host.call({ kind: "feat", id, args: ["microburst", 0, true] })).toEqual({
+    microburst: [true, false],
+  });
+  expect((await seconds(id, 3)).map((second) => second?.sequence)).toEqual([7, 8, 9]);
+
+  const reading = host.readings.findLast((one) => one.id === id && one.summary);
+  expect(reading?.summary?.[0]).toMatchObject({
+    saturatedPercent: 10,
+    linkLoadPercent: 50,
+    ifgMin: 12,
+    ifgMax: 65535,
+  });
+  expect(reading?.microburst).toMatchObject([
+    { enabled: true, windowPct: [50, 50, 50], wireBytes: 3 * 625_000_000 },
+    { enabled: false },
+  ]);
+  expect(reading?.senders?.[0]?.entries).toMatchObject([{ ip: "10.0.0.5", bursts: 3 }]);
+});
+
+test("a broken block and a gap cost a second each, and a capture start stops nothing", async () => {
+  const id = await start();
+  await host.call({ kind: "feat", id, args: ["microburst", 0, true] });
+  await seconds(id, 1);
+  simSet("tap", "blocks", "broken");
+  await seconds(id, 3);
+  simSet("tap", "blocks", "gap");
+  const times = (await seconds(id, 5)).map((second) => second?.ts ?? 0);
+  const steps = times.slice(1).map((ts, index) => Math.round((ts - (times[index] ?? 0)) / 1e9));
+  expect(Math.max(...steps), steps.join(" ")).toBeLessThanOrEqual(2);
+
+  // The unit begins its count of seconds again and takes the stream's bit down.
+  expect(await host.cap(id, "memStart")).toBe(true);
+  expect((await seconds(id, 7)).at(-1)?.sequence).toBeLessThan(10);
+  await host.cap(id, "memStop");
+});
+
+test("the choice outlives a drop-out of the unit", async () => {
+  const before = await start();
+  await host.call({ kind: "feat", id: before, args: ["microburst", 1, true] });
+  simUnplug("tap");
+  await vi.waitFor(() => expect(() => host.idOf(TAP)).toThrow(), { timeout: 10_000 });
+  simPlug("tap");
+  const id = await listed();
+  await vi.waitFor(() => expect(host.lastReading(id)?.features).toBeDefined(), { timeout: 5000 });
+  expect(host.lastReading(id)?.features).toEqual({ microburst: [false, true] });
+});
