@@ -31,6 +31,14 @@ struct Pending {
   bool ownFrame;  // the unit's own: neither filtered nor sliced
 };
 
+Bytes markerFrame(const Unit& unit, uint32_t number) {
+  Bytes frame = Bytes(6, 0xff) + Bytes(unit.mac, unit.mac + 6) + hex("88b5") + text("KVMK") +
+                Bytes{uint8_t(number >> 24), uint8_t(number >> 16), uint8_t(number >> 8),
+                      uint8_t(number)};
+  frame.resize(60);
+  return frame;
+}
+
 class Gathering {
  public:
   std::vector<Pending> frames;
@@ -67,11 +75,7 @@ class Gathering {
     size_t middle = frames.size();
     for (const CaptureMarker& marker : unit.stream.path.markers) {
       if (marker.at < from || marker.at >= to) continue;
-      const uint32_t number = marker.sequence;
-      Bytes frame = Bytes(6, 0xff) + Bytes(unit.mac, unit.mac + 6) + hex("88b5") + text("KVMK") +
-                    Bytes{uint8_t(number >> 24), uint8_t(number >> 16), uint8_t(number >> 8),
-                          uint8_t(number)};
-      frame.resize(60);
+      const Bytes frame = markerFrame(unit, marker.sequence);
       add({marker.at, 0, frame.data(), uint32_t(frame.size()), 0, false, false, true});
     }
     order(middle);
@@ -233,7 +237,12 @@ void readCapture(Unit& unit, CaptureCursor& cursor, uint64_t to, size_t enough,
       }
       const uint64_t number = ++cursor.frames;
       cursor.lastStamp = std::max(cursor.lastStamp, frameStamp(unit, frame.at));
-      if (number == 1 && faults.stale) append(frame, cursor.lastStamp - second, false);
+      if (number == 1 && faults.stale) {
+        const Bytes old = markerFrame(unit, 0);
+        const uint32_t length = uint32_t(old.size());
+        append({frame.at, 0, old.data(), length, 0, false, false, true}, cursor.lastStamp - second,
+               false);
+      }
       if (number == faults.lose) continue;
       if (number == faults.flip) {
         std::vector<uint8_t> changed(frame.bytes, frame.bytes + frame.length);

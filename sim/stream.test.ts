@@ -141,7 +141,7 @@ test("frames are spoiled by number", async () => {
   for (const number of [1, 2, 3, 4, 5]) capture.setMarker(tap, number);
   const all = packets(await drained());
   capture.memStop(tap);
-  expect(all.map(({ data }) => data.readUInt32BE(18))).toEqual([1, 1, 3, 4, 5]);
+  expect(all.map(({ data }) => data.readUInt32BE(18))).toEqual([0, 1, 3, 4, 5]);
   expect((all[0]?.stamp ?? 0n) < (all[1]?.stamp ?? 0n) - 900_000_000n).toBe(true);
   expect(all[2]?.data[59]).toBe(1);
   // The FCS of frame 4 is the only wrong one.
