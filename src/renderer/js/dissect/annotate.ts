@@ -48,8 +48,15 @@ const CHECKSUM: EditDescriptor = { t: "num", hex: true, sum: true };
 const MAC_TEXT = /^[0-9a-f]{2}(:[0-9a-f]{2}){5}$/;
 const IP4_TEXT = /^\d+\.\d+\.\d+\.\d+$/;
 
+/** Whether a field stands for the fields inside it: its text is theirs, not what its bytes hold. */
+const isGroup = ({ children }: FrameNode) => children.some(({ mask }) => mask === undefined);
+
 /** What a field's size and text say about how it is typed back. */
-function byLook({ len, fix }: FrameNode, value: string): EditDescriptor | undefined {
+function byLook(field: FrameNode, value: string): EditDescriptor | undefined {
+  const { len, fix } = field;
+  if (isGroup(field)) {
+    return undefined;
+  }
   if (len === 6 && MAC_TEXT.test(value)) {
     return MAC;
   }
