@@ -1,0 +1,73 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { simGet, simPlug, simUnplug, useScenario } from "../../../sim/control.ts";
+import { sleep, until } from "../../../sim/testing.ts";
+import * as capture from "../../main/capture.ts";
+import * as device from "../../main/device/index.ts";
+import { type CaptureUnit, memRead, memStart, memStop } from "../memcapture.ts";
+
+const home = mkdtempSync(join(tmpdir(), "kelvane-units-"));
+
+beforeAll(() => {
+  vi.stubEnv("HOME", home);
+  vi.spyOn(console, "log").mockImplementation(() => {});
+});
+afterAll(() => rmSync(home, { recursive: true }));
+
+async function open(name: string): Promise<CaptureUnit> {
+  const mac = simGet(name, "mac");
+  await until(() => capture.handleForMacSync(mac) !== null);
+  const found = new device.Manager().list().find((each) => device.mac(each) === mac);
+  if (!found) throw new Error(`${name} is not listed`);
+  return { device: found, info: { mac } };
+}
+
+/** The times, in ms, of the frames that a unit's stream brings in a while; it holds nothing else. */
+async function framesFor(unit: CaptureUnit, ms: number): Promise<number[]> {
+  const end = Date.now() + ms;
+  const parts: Buffer[] = [];
+  while (Date.now() < end) {
+    const bytes = memRead(unit);
+    if (bytes?.length) parts.push(bytes);
+    else await sleep(10);
+  }
+  const stream = Buffer.concat(parts);
+  const times: number[] = [];
+  for (let at = 0; at + 32 <= stream.length; at += stream.readUInt32LE(at + 4)) {
+    expect(stream.readUInt32LE(at), `block ${times.length}`).toBe(6);
+    times.push((stream.readUInt32LE(at + 12) * 2 ** 32 + stream.readUInt32LE(at + 16)) / 1e6);
+  }
+  return times;
+}
+
+test("a capture over running traffic holds its own frames, in order", async () => {
+  useScenario({});
+  const unit = await open("tap");
+  // When the second one begins, the ring has stood full for longer than a capture survives.
+  for (const pause of [0, 3500]) {
+    await sleep(pause);
+    const asked = Date.now();
+    expect(await memStart(unit)).toBe(true);
+    const times = await framesFor(unit, 700);
+    expect(times.length).toBeGreaterThan(1000);
+    expect(times[0]).toBeGreaterThan(asked);
+    expect(times).toEqual([...times].sort((a, b) => a - b));
+    expect(await memStop(unit)).toBe(true);
+  }
+});
+
+test("a unit that came back under another handle is armed all the same", async () => {
+  useScenario({});
+  const unit = await open("tap");
+  expect(await memStart(unit)).toBe(true);
+  expect(await memStop(unit)).toBe(true);
+  const before = unit.ddHandle;
+  simUnplug("tap");
+  simPlug("tap");
+  expect(await memStart(unit)).toBe(true);
+  expect(unit.ddHandle).not.toBe(before);
+  expect((await framesFor(unit, 300)).length).toBeGreaterThan(50);
+  expect(await memStop(unit)).toBe(true);
+});
