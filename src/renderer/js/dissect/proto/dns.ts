@@ -149,7 +149,7 @@ function flags(f: Uint8Array, o: number): FrameNode {
 }
 
 export const dns: Dissector = (ctx, at, end) => {
-  const { f } = ctx;
+  const f = ctx.f.subarray(0, end);
   if (end - at < HEADER) {
     push(ctx, data(f, at, end, "Truncated DNS"));
     return;
@@ -171,9 +171,6 @@ export const dns: Dissector = (ctx, at, end) => {
   let asked = 0;
   for (; asked < questions && asked < MOST_QUESTIONS && o < end; asked++) {
     const name = dnsName(f, o, end, at);
-    if (o + name.size + QUESTION_TAIL > end) {
-      return;
-    }
     const made = question(f, o, name, asked);
     if (asked === 0) {
       children.push(made.children[0] as FrameNode);
@@ -182,11 +179,12 @@ export const dns: Dissector = (ctx, at, end) => {
     o += name.size + QUESTION_TAIL;
   }
   // Answers stand behind the last question, wherever that is when not all were read.
-  for (let i = 0; asked === questions && i < answers && i < MOST_ANSWERS && o < end; i++) {
+  for (
+    let i = 0;
+    asked === questions && i < answers && i < MOST_ANSWERS && o + ANSWER_TAIL < end;
+    i++
+  ) {
     const name = dnsName(f, o, end, at);
-    if (o + name.size + ANSWER_TAIL > end) {
-      return;
-    }
     children.push(answer(f, o, end, name, i));
     o += name.size + ANSWER_TAIL + be16(f, o + name.size + 8);
   }

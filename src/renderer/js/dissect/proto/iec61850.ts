@@ -36,7 +36,7 @@ const VALUES = naming(
     [0x83, { name: "boolean", kind: "bool" }],
     [0x84, { name: "bit-string" }],
     [0x85, { name: "integer", kind: "int" }],
-    [0x86, { name: "unsigned", kind: "uint" }],
+    [0x86, { name: "unsigned", kind: "int" }],
     [0x87, { name: "float" }],
     [0x8a, { name: "visible-string", kind: "text" }],
   ]),
@@ -47,16 +47,16 @@ const GOOSE_PDU: BerElement = {
   inside: naming(
     new Map<number, BerElement>([
       [0x80, { name: "gocbRef", kind: "text" }],
-      [0x81, { name: "timeAllowedtoLive", kind: "uint" }],
+      [0x81, { name: "timeAllowedtoLive", kind: "int" }],
       [0x82, { name: "datSet", kind: "text" }],
       [0x83, { name: "goID", kind: "text" }],
       [0x84, { name: "t", show: utc }],
       [0x85, { name: "stNum", kind: "uint" }],
       [0x86, { name: "sqNum", kind: "uint" }],
       [0x87, { name: "simulation", kind: "bool" }],
-      [0x88, { name: "confRev", kind: "uint" }],
+      [0x88, { name: "confRev", kind: "int" }],
       [0x89, { name: "ndsCom", kind: "bool" }],
-      [0x8a, { name: "numDatSetEntries", kind: "uint" }],
+      [0x8a, { name: "numDatSetEntries", kind: "int" }],
       [0xab, { name: "allData", inside: VALUES }],
     ]),
   ),
@@ -71,13 +71,13 @@ const ASDU: BerElement = {
       [0x82, { name: "smpCnt", kind: "uint" }],
       [0x83, { name: "confRev", kind: "uint" }],
       [0x84, { name: "refrTm", show: utc }],
-      [0x85, { name: "smpSynch", kind: "uint" }],
+      [0x85, { name: "smpSynch", kind: "int" }],
       [0x86, { name: "smpRate", kind: "uint" }],
       [0x87, { name: "seqData", show: sampleValues }],
     ]),
   ),
 };
-const ASDU_COUNT: BerElement = { name: "noASDU", kind: "uint" };
+const ASDU_COUNT: BerElement = { name: "noASDU", kind: "int" };
 const ASDUS: BerElement = { name: "seqASDU", inside: () => ASDU };
 const SAV_PDU: BerElement = {
   name: "savPdu",

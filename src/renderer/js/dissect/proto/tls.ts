@@ -12,8 +12,8 @@ import { bytesField, tfield } from "./readers.ts";
 
 const RECORD = 5;
 const MESSAGE = 4;
-/** The shortest hello: message header, version, random and the session ID's length. */
-const HELLO = 39;
+/** The shortest hello, with its header: one without session ID, extensions and a choice. */
+const HELLO = 42;
 const MOST_RECORDS = 8;
 const MOST_SUITES = 32;
 const MOST_EXTENSIONS = 32;
