@@ -24,10 +24,11 @@ bench(
       for (let minute = 0; minute < MINUTES; minute++) {
         host.readings.length = 0;
         const memory = await memoryOver(host, MINUTE_MS);
-        lowest.push(Math.min(...memory));
+        const least = Math.min(...memory);
+        console.log(`minute ${minute + 1}: the host keeps ${least.toFixed(1)} MB`);
+        lowest.push(least);
         for (const id of ids) checkSteady(host, id);
       }
-      console.log(`memory of the host, MB a minute: ${lowest.map(Math.round).join(" ")}`);
       // The first minute still fills what the host keeps of a unit.
       expect((lowest.at(-1) ?? 0) - (lowest[1] ?? 0)).toBeLessThan(GROWTH_MB);
     } finally {
