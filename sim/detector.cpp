@@ -255,6 +255,8 @@ void detectorBoot(Unit& unit) {
   for (DetectorPort& detector : unit.detector.port) {
     detector.on = detector.forced1G = false;
     detector.written = detector.bursts = 0;
+    // Ordered before the plug, the figures carry a time of the clock that the unit had then.
+    detector.orderedFrom = 0;
     std::memset(detector.events, 0, sizeof detector.events);
   }
 }
