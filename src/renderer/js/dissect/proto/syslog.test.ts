@@ -24,6 +24,6 @@ describe("Syslog", () => {
     expect(type("/syslog/pri/facility", "16")).toBe("<130>su failed");
     expect(type("/syslog/pri/facility", "0")).toBe("<2>su failed");
     expect(type("/syslog/pri/severity", "7")).toBe("<39>su failed");
-    expect(type("/syslog/pri/severity", "8")).toBe("Type a number from 0 to {max}");
+    expect(type("/syslog/pri/severity", "8")).toBe("Too large for this field: {max} at most");
   });
 });

@@ -62,8 +62,11 @@ function partEdit(most: number, unit: number): EditDescriptor {
     read: (f, at, len) => String(partOf(priorityAt(f, at, len))),
     write: (f, at, len, text) => {
       const part = Number(text);
-      if (!/^\s*\d+\s*$/.test(text) || part > most) {
-        return { error: "Type a number from 0 to {max}", max: String(most) };
+      if (!/^(\d+|0x[0-9a-f]+)$/i.test(text)) {
+        return { error: "Type a whole number, decimal or 0x hexadecimal" };
+      }
+      if (part > most) {
+        return { error: "Too large for this field: {max} at most", max: String(most) };
       }
       const old = priorityAt(f, at, len);
       const digits = ENCODER.encode(String(old + (part - partOf(old)) * unit));
