@@ -23,7 +23,7 @@ export function createCapture(context: PageContext): CapturePage {
   const plan = createCapturePlan();
   const files = createFiles(updatePlan);
   const output = createOutput(context.device(), updatePlan);
-  const format = createFormat(context, updatePlan);
+  const format = createFormat(context);
   const status = createStatus(id, signal);
   const marker = createMarker(id);
 

@@ -22,7 +22,7 @@ import { createTimestampPlugin } from "./timestampplugin.ts";
 
 type FormatSettings = Pick<CaptureConfig, "rawFrame" | "stats" | "microburst">;
 
-export function createFormat(context: PageContext, onChange: () => void) {
+export function createFormat(context: PageContext) {
   const id = context.deviceId();
   const device = context.device();
   const cutsAnywhere = () => has(device, OPT.SLICING);
@@ -61,13 +61,11 @@ export function createFormat(context: PageContext, onChange: () => void) {
     "Statistics in the file",
     "Once a second, an Interface Statistics Block per port: what the device received, kept and lost since the capture started, and the state of its timestamp source. Wireshark shows them in Capture File Properties; a reader that has never seen them ignores them.",
     true,
-    onChange,
   );
   const microburst = switchLine(
     "Microburst records in the file",
     "What the microburst detector measures, written into the file beside the frames: each second's summary, the peaks, the senders, and every burst with the senders that caused it. They sit on interfaces of their own, so the frames are untouched; the Kelvane plugin for Wireshark decodes them, and a reader that has never seen them ignores them.",
     false,
-    onChange,
   );
   const reason = el("div", {
     class: "setting-note",

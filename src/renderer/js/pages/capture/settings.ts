@@ -36,7 +36,7 @@ export function switchLine(
   label: string,
   helpText: string | (() => string) | null,
   on: boolean,
-  onChange: (on: boolean) => void,
+  onChange: (on: boolean) => void = () => {},
 ): SwitchLine {
   const made = toggle(null, on, onChange);
   const row = setting(label, helpText, made);

@@ -1,0 +1,55 @@
+import { expect, it } from "vitest";
+import type { CaptureStatus, Reading } from "../../../../core/shared/reading.ts";
+import { CaptureProgress } from "./progress.ts";
+
+const status = (running: boolean, bytesWritten = 0): CaptureStatus => ({
+  running,
+  highCache: false,
+  usedCache: 0,
+  bytesWritten,
+  bytesDropped: 0,
+  error: 0,
+  maxCache: 0,
+  filesWritten: 1,
+});
+
+const reading = (hardware: number, more: Partial<Reading>): Reading => ({
+  id: 0,
+  at: 0,
+  counters: [...Array(15).fill(0), hardware],
+  ...more,
+});
+
+it("counts the losses of each capture from its own start, and tells of each growth once", () => {
+  const progress = new CaptureProgress();
+  const lost = () => progress.lost && [progress.lost.hardware, progress.lost.software];
+  progress.take(reading(70, { dropped: 5, capture: status(false) }), 0);
+  expect(lost()).toBeNull();
+  const told = [
+    reading(80, { dropped: 5, capture: status(true) }),
+    reading(83, { dropped: 5, capture: status(true) }),
+    reading(83, { capture: status(true) }), // no news of the driver's count
+    reading(83, { dropped: 7, capture: status(true) }),
+    reading(2, { dropped: 7, capture: status(true) }), // cleared on the unit
+    reading(90, { dropped: 7, capture: status(false) }),
+  ].map((each, second) => progress.take(each, second * 1000));
+  expect(told).toEqual([false, true, false, true, false, false]);
+  expect(lost()).toEqual([0, 2]);
+  progress.take(reading(95, { dropped: 9, capture: status(true) }), 9000);
+  expect(lost()).toEqual([0, 0]);
+});
+
+it("measures the write speed between two readings of one capture", () => {
+  const progress = new CaptureProgress();
+  const speeds = [
+    [0, status(true, 1000)],
+    [2000, status(true, 251_000)],
+    [3000, status(true, 251_000)],
+    [4000, status(false, 300_000)],
+    [5000, status(true, 400_000)],
+  ].map(([at, capture]) => {
+    progress.take(reading(0, { capture: capture as CaptureStatus }), at as number);
+    return progress.speed;
+  });
+  expect(speeds).toEqual([null, 1e6, 0, null, null]);
+});

@@ -1,0 +1,248 @@
+/** The Capture page as a user meets it, on a unit that answers what the test says. */
+
+import { afterAll, afterEach, expect, it } from "vitest";
+import type { CaptureConfig } from "../../src/core/shared/captureconfig.ts";
+import type { CaptureStateReading, CaptureStatus } from "../../src/core/shared/reading.ts";
+import type { DeviceFeatures } from "../../src/core/shared/unitrecords.ts";
+import { type Answers, closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { listing, reading, unit } from "./units.ts";
+
+const MB = 2 ** 20;
+const SLICING = 0x10000;
+const HEADER_BUTTON = ".capture-button";
+
+let w: TestWindow;
+/** What the unit holds, and whether it takes a change. */
+let features: DeviceFeatures;
+let takes: boolean;
+
+async function open(answers: Answers = {}, stored: Record<string, string> = {}): Promise<void> {
+  features = { Slicing: 0, SlicingLength: 0, KeepCRC32Field: 1 } as DeviceFeatures;
+  takes = true;
+  w = await openWindow({
+    query: "page=capture",
+    stored,
+    answers: {
+      defaultDir: () => "/home/anna/Documents",
+      featuresGet: () => features,
+      featuresSet: (_, block) => {
+        if (takes) features = block;
+        return takes;
+      },
+      rawFrameGet: () => false,
+      captureStart: () => ({ ok: true }),
+      ...answers,
+    },
+  });
+  await w.push("onDevices", listing(unit(1, { opts: 0x2cf | SLICING })));
+  await w.page.waitForSelector(".capture-page");
+}
+
+afterEach(async () => {
+  expect(w.complaints).toEqual([]);
+  await w.close();
+});
+afterAll(closeBrowser);
+
+const text = (selector: string) => w.page.$eval(selector, (found) => found.textContent);
+const control = (label: string) =>
+  `::-p-xpath(//*[@aria-label="${label}" and not(ancestor::*[@hidden])])`;
+/** A click on the line's words. */
+const flip = (label: string) =>
+  w.page.click(`::-p-xpath(//span[@class="setting-label"]/span[contains(.,"${label}")])`);
+const isOn = (label: string) =>
+  w.page.$eval(control(label), (input) => (input as HTMLInputElement).checked);
+
+async function typeInto(selector: string, value: string): Promise<void> {
+  const field = await w.page.waitForSelector(selector);
+  await field?.click({ count: 3 });
+  await field?.type(value);
+  await field?.press("Tab");
+}
+
+const type = (label: string, value: string) => typeInto(control(label), value);
+
+const called = (method: string) => w.calls.filter((call) => call.method === method);
+
+const status = (more: Partial<CaptureStatus>): CaptureStatus => ({
+  running: false,
+  highCache: false,
+  usedCache: 0,
+  bytesWritten: 0,
+  bytesDropped: 0,
+  error: 0,
+  maxCache: 0,
+  filesWritten: 0,
+  ...more,
+});
+
+async function openPage(title: string): Promise<void> {
+  await w.page.click(`::-p-xpath(//*[contains(@class,"rail-item")][.="${title}"])`);
+}
+
+/** Clicks Start, and lets the unit say so; what the capture was started with. */
+async function start(): Promise<CaptureConfig> {
+  await w.page.click(HEADER_BUTTON);
+  await w.push("onSample", reading(1, { capture: status({ running: true }) }));
+  await w.page.waitForSelector(`${HEADER_BUTTON}.running`);
+  return called("captureStart").at(-1)?.args[1] as CaptureConfig;
+}
+
+it("starts one file of a megabyte when nothing was touched, and remembers every edit", async () => {
+  await open();
+  await w.page.waitForFunction(
+    "document.querySelector('[aria-label=\"Capture directory\"]').value !== ''",
+  );
+  const untouched: CaptureConfig = {
+    loop: false,
+    fileSize: MB,
+    fileDuration: 0,
+    alignToClock: false,
+    filesNumber: 1,
+    cacheBytes: 2048 * MB,
+    directory: "/home/anna/Documents",
+    pattern: "capture_%N_%Y%M%D%H%m%s.pcapng",
+    localTime: false,
+    rawFrame: false,
+    stats: true,
+    microburst: false,
+  };
+  expect(await start()).toEqual(untouched);
+
+  await flip("Ring buffer");
+  expect(await isOn("Stop after a number of files")).toBe(false);
+  await type("Number of files", "4");
+  await flip("New file after a size");
+  await flip("New file after a duration");
+  await flip("New file at each absolute");
+  await w.page.select(`select[aria-label="File duration"]`, "60");
+  await type("File duration", "90");
+  await openPage("Device"); // what was edited is kept, started or not
+  const stored = await w.page.evaluate(() => ({ ...localStorage }));
+  await w.close();
+
+  await open({}, stored);
+  const edited = {
+    loop: true,
+    filesNumber: 4,
+    fileSize: 0,
+    fileDuration: 5400,
+    alignToClock: true,
+  };
+  expect(await start()).toEqual({ ...untouched, ...edited });
+  expect(await text(".capture-plan + .subtitle")).toBe(
+    "A new file at every 1 h 30 min clock boundary, ring buffer of 4 files (6 h): the oldest file is overwritten.",
+  );
+  await flip("New file after a size"); // may close a file before its time
+  await flip("New file after a size");
+  expect(await isOn("New file at each absolute time interval")).toBe(false);
+});
+
+it("is one start or stop at a time, until a reading shows it", async () => {
+  let answer = (_: { ok: true }) => {};
+  await open({
+    captureStart: () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  });
+  const disabled = () => w.page.$eval(HEADER_BUTTON, (button) => button.ariaDisabled);
+  await w.page.click(HEADER_BUTTON, { count: 2 });
+  answer({ ok: true });
+  await w.push("onSample", reading(1, { at: Date.now() - 5000, capture: status({}) }));
+  await w.page.click(HEADER_BUTTON);
+  expect(await disabled()).toBe("true");
+  await w.push("onSample", reading(1, { capture: status({ running: true }) }));
+  expect(await disabled()).toBe("false");
+  expect(called("captureStart")).toHaveLength(1);
+  expect(called("captureStop")).toHaveLength(0);
+});
+
+it("keeps Save lit until the unit took the change and stored it", async () => {
+  await open({ featuresGetSaved: () => null });
+  const lit = () => w.page.$eval(".capture-page .actions button", (save) => save.className);
+  const save = () => w.page.click(".capture-page .actions button");
+  const said = () => text(".capture-page .actions [role=status]");
+  const saves = () => w.page.evaluate("Object.keys(localStorage).filter((k) => /saved/.test(k))");
+
+  await flip("Packet slicing");
+  await w.page.waitForFunction("document.querySelector('.actions .dirty')");
+  expect(features).toMatchObject({ Slicing: 1, SlicingLength: 128, KeepCRC32Field: 1 });
+  takes = false;
+  await save();
+  await w.page.waitForFunction("document.querySelector('.actions [role=status]').textContent");
+  expect([await lit(), await said()]).toEqual(["dirty", "The device refused the change."]);
+  takes = true;
+  w.answers.featuresSave = () => false;
+  await save();
+  await w.page.waitForFunction("!document.querySelector('.actions button').disabled");
+  expect([await lit(), await saves()]).toEqual(["dirty", []]);
+  w.answers.featuresSave = () => true;
+  await save();
+  await w.page.waitForFunction("!document.querySelector('.actions .dirty')");
+  expect([await said(), await saves()]).toEqual(["", ["kv.saved.02:00:00:00:00:01.features"]]);
+});
+
+it("shows another program's capture, and cuts it off only after a question", async () => {
+  await open();
+  const state: CaptureStateReading = {
+    kind: "memory",
+    running: true,
+    orphan: false,
+    statsValid: true,
+    startMs: null,
+    atMs: null,
+    sync: 0,
+    received: [1234567, null],
+    accepted: [12, 13],
+    dropped: [0, 0],
+  };
+  await w.push("onSample", reading(1, { capture: status({}), captureState: state }));
+  expect(await text(".chip.state")).toBe("Capturing elsewhere");
+  expect(await text(".elsewhere .subtitle")).toMatch(/is running since \?\.$/);
+  const cells = await w.page.$$eval(".elsewhere td", (all) => all.map((each) => each.textContent));
+  const counts = ["1\u202f234\u202f567", "12", "0", "Port B", "not known per port", "13", "0"];
+  expect(cells).toEqual(["Port A", ...counts]);
+
+  const stop = ".elsewhere button";
+  await w.page.click(stop);
+  await w.page.click(".dialog-buttons button"); // Cancel
+  expect(called("captureStopLeftover")).toEqual([]);
+  await w.page.click(stop);
+  await w.page.click(".dialog-buttons .danger");
+  await w.push("onSample", reading(1, { captureState: { ...state, orphan: true } }));
+  await w.page.click(stop);
+  expect(called("captureStopLeftover").map(({ args }) => args)).toEqual([
+    [1, true],
+    [1, false],
+  ]);
+});
+
+it("takes a reading once, though the page gets it again when it is shown", async () => {
+  await open();
+  const speed = () => text(".capture-status tr:nth-child(2) td");
+  const at = Date.now();
+  const running = (bytesWritten: number) => ({ capture: status({ running: true, bytesWritten }) });
+  await w.push("onSample", reading(1, { at, ...running(0) }));
+  await w.push("onSample", reading(1, { at: at + 1000, ...running(5e6) }));
+  const measured = await speed();
+  expect(measured).toMatch(/b\/s$/);
+  await openPage("Device");
+  await w.push("onSample", { id: 1, at: at + 2000, selfTest: true, links: null });
+  await openPage("Capture");
+  expect([await speed(), await text(".chip.state")]).toEqual([measured, "Capturing"]);
+});
+
+it("numbers its markers, and stops sending them when the page is left", async () => {
+  await open();
+  await typeInto(".markers label:nth-child(2) input", "4294967295");
+  await w.page.click(".markers button");
+  await typeInto(".markers label:nth-child(4) input", "0.05");
+  await w.page.click(".marker-run");
+  await w.page.waitForFunction("document.querySelector('.markers input').value >= 3");
+  await openPage("Device");
+  const sent = called("injectMarker").map(({ args }) => args[1]);
+  expect(sent.slice(0, 4)).toEqual([4294967295, 0, 1, 2]);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(called("injectMarker")).toHaveLength(sent.length);
+});
