@@ -28,6 +28,12 @@ describe("DNS", () => {
     expect(valueAt(layers, "/dns/ans0")).toBe("a.bc: type A, 192.0.2.1");
   });
 
+  it("has its records edited by their fields, not as a whole", () => {
+    // Sixteen bytes and a colon look like an IPv6 address.
+    const record = nodeAt(message(1, 1, QUESTION, ANSWER), "/dns/ans0");
+    expect([record?.len, record?.ed]).toEqual([16, undefined]);
+  });
+
   it("ends a name whose pointers form a ring", () => {
     const layers = message(1, 0, fromHex("0161 c00c 0001 0001"));
     expect(valueAt(layers, "/dns/qname")).toMatch(/^a(\.a)+$/);
