@@ -184,6 +184,15 @@ describe("a capture to disk", () => {
       expect(Math.abs(count - accepted)).toBeLessThan(perSecond * 1.5);
     }
   });
+
+  test("is ended by a host told to quit, so that its cache reaches the disk", async () => {
+    start("tap");
+    await listed(TAP);
+    expect(await host.cap(host.idOf(TAP), "start", { directory: folder })).toEqual({ ok: true });
+    const stops = Number(simGet("tap", "calls.DiskDumpStop"));
+    expect(await host.quit()).toBe(0);
+    expect(Number(simGet("tap", "calls.DiskDumpStop"))).toBe(stops + 1);
+  });
 });
 
 /** The accepted count of the interface's last statistics block in a pcapng file. */
