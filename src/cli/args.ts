@@ -115,6 +115,18 @@ export function numberOf(value: OptionValue, wide = false): number | bigint | un
   return wide ? BigInt(text) : Number(text);
 }
 
+/** The text of an option that needs one; undefined when it is absent, bare or empty. */
+export function textOf(opts: Options, name: string): string | undefined {
+  const value = opts.get(name);
+  return typeof value === "string" && value !== "" ? value : undefined;
+}
+
+/** The integer that a word or an option holds, within its range; anything else ends the run. */
+export function ranged(value: OptionValue, low: number, high: number, message: string): number {
+  const number = numberOf(value);
+  return number !== undefined && number >= low && number <= high ? number : die(message);
+}
+
 /**
  * The whole number of an option within its range; undefined when the option is absent. Anything
  * else ends the run, so ask before the first write.
@@ -126,9 +138,15 @@ export function inRange(
   high: number,
   message = `--${name} takes ${low} to ${high}`,
 ): number | undefined {
-  if (!opts.has(name)) return undefined;
-  const number = numberOf(opts.get(name));
-  return number !== undefined && number >= low && number <= high ? number : die(message);
+  return opts.has(name) ? ranged(opts.get(name), low, high, message) : undefined;
+}
+
+/** Of counts and seconds only the least matters; this one keeps a slip of the hand out. */
+const HIGHEST_COUNT = 999_999_999;
+
+/** A count of at least one, or of seconds; the given one when the option is absent. */
+export function countOf(opts: Options, name: string, otherwise: number): number {
+  return inRange(opts, name, 1, HIGHEST_COUNT) ?? otherwise;
 }
 
 /** The bytes of a hexadecimal text; blanks, colons and dashes between them do not count. */

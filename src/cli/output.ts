@@ -50,12 +50,17 @@ export function fixed(value: number, decimals: number): string {
   return Number(text) === 0 ? text.replace("-", "") : text;
 }
 
+/** At least that many digits. */
+export function hex(value: number | bigint, digits: number): string {
+  return value.toString(16).padStart(digits, "0");
+}
+
 export function hex2(value: number): string {
-  return value.toString(16).padStart(2, "0");
+  return hex(value, 2);
 }
 
 export function hex4(value: number): string {
-  return value.toString(16).padStart(4, "0");
+  return hex(value, 4);
 }
 
 /** One line for every 16 bytes: the address, the bytes, the bytes as characters. */

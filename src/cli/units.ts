@@ -83,21 +83,23 @@ export function unitRecord({ name, mac }: UnitDescription): { device: string; ma
   return { device: name, mac };
 }
 
+/** An answer that fits on the unit's own line. */
+export function brief(unit: UnitDescription, what: string, facts: object): Answer {
+  return { record: { ...unitRecord(unit), ...facts }, text: [`${unitLine(unit)}: ${what}`] };
+}
+
+/** An answer of several lines below the unit's. */
+export function report(unit: UnitDescription, lines: readonly string[], facts: object): Answer {
+  return { record: { ...unitRecord(unit), ...facts }, text: [unitLine(unit), ...lines] };
+}
+
 /** The unit has no such thing. */
 export function refuse(unit: UnitDescription, noun: string): Answer {
   const reason = `this device has no ${noun}`;
-  return {
-    record: { ...unitRecord(unit), supported: false, reason },
-    text: [`${unitLine(unit)}: ${reason}`],
-    failed: true,
-  };
+  return { ...brief(unit, reason, { supported: false, reason }), failed: true };
 }
 
 /** The unit could and did not. */
-export function failed(unit: UnitDescription, what: string): Answer {
-  return {
-    record: { ...unitRecord(unit), ok: false, error: what },
-    text: [`${unitLine(unit)}: Failed: ${what}`],
-    failed: true,
-  };
+export function failed(unit: UnitDescription, error: string): Answer {
+  return { ...brief(unit, `Failed: ${error}`, { ok: false, error }), failed: true };
 }

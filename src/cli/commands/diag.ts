@@ -1,3 +1,40 @@
-import { pending } from "./pending.ts";
+/** Raw access to a unit, for the bench. */
 
-export const commands = pending("diag");
+import { die, type Options } from "../args.ts";
+import type { Answer, Commands } from "../command.ts";
+import { pick, type UnitDescription } from "../units.ts";
+import { boardsetup, flash, portmap, rgmii } from "./diag/board.ts";
+import { gtdrp, reg, tunnel } from "./diag/registers.ts";
+import { eyescan, streamblocks } from "./diag/stream.ts";
+
+type Verb = (
+  unit: UnitDescription,
+  opts: Options,
+  words: readonly string[],
+) => Answer | Promise<Answer>;
+
+const VERBS = new Map<string | undefined, Verb>(
+  Object.entries({
+    reg,
+    tunnel,
+    gtdrp,
+    rgmii,
+    boardsetup,
+    flash,
+    portmap,
+    eyescan,
+    streamblocks,
+  }),
+);
+
+const USAGE =
+  "diag: reg read|write, tunnel read|write, gtdrp, rgmii show|set, boardsetup, flash erase, " +
+  "portmap, eyescan start|abort, streamblocks";
+
+export const commands: Commands = {
+  diag({ opts, words: [word, ...rest] }) {
+    const unit = pick(opts);
+    const verb = VERBS.get(word);
+    return verb ? verb(unit, opts, rest) : die(USAGE);
+  },
+};

@@ -1,12 +1,113 @@
-import { die } from "../args.ts";
-import type { Call } from "../command.ts";
-import { readers } from "../readers.ts";
-import { pending } from "./pending.ts";
+import * as capture from "../../main/capture.ts";
+import { die, given, inRange, type Options } from "../args.ts";
+import type { Answer, Call, Commands } from "../command.ts";
+import { type FeatureField, featuresOf, ppsSteps, stateWord, turn } from "../featureblock.ts";
+import { fixed } from "../output.ts";
+import { brief, failed, has, pick, refuse, report, type UnitDescription } from "../units.ts";
 
-function timing(call: Call) {
-  const [word = "status"] = call.words;
-  if (word === "status" || word === "show") return readers.timing(call);
-  return die(`timing ${word}: not in this build yet`);
+/** The switches, and the capability without which a unit's own choice holds. */
+const SWITCHES: readonly [name: string, field: FeatureField, label: string, needs?: string][] = [
+  ["keepcrcerrors", "TransmitCrcErrors", "Transmit CRC errors"],
+  ["keepcrc32", "KeepCRC32Field", "Keep CRC32 field"],
+  ["disablea", "DisablePortA", "Disable port A", "dualPorts"],
+  ["disableb", "DisablePortB", "Disable port B", "dualPorts"],
+  ["inline", "InlineMode", "Inline mode", "spanMode"],
+  ["loopback", "Loopback", "Loopback", "loopback"],
+  ["timestamps", "EnableTimestamps", "Timestamps in packets"],
+  ["syncts", "SyncTimestamps", "Synchronized timestamps"],
+  ["autonega", "Autoneg1GPortA", "SFP port A 1G autonegotiation", "autoneg10G1G"],
+  ["autonegb", "Autoneg1GPortB", "SFP port B 1G autonegotiation", "autoneg10G1G"],
+];
+
+const LONGEST = 0xffff;
+
+function features({ opts, words }: Call): Answer {
+  const unit = pick(opts);
+  const block = featuresOf(unit);
+  const [word = "show"] = words;
+  if (word === "show") return show(unit, block);
+  if (word === "set") return set(unit, block, opts);
+  if (word !== "save") return die(`unknown features command "${word}" - show, set or save`);
+  return capture.featuresSave(unit.handle)
+    ? brief(unit, "features saved", { saved: true })
+    : failed(unit, "the device refused to save its features");
 }
 
-export const commands = { ...pending("features", "saved"), timing };
+function show(unit: UnitDescription, block: capture.DeviceFeatures): Answer {
+  const rows = SWITCHES.map(([name, field, label, needs]) => ({
+    switch: name,
+    label,
+    value: block[field] === 1,
+    available: needs === undefined || has(unit, needs),
+  }));
+  const slicing = {
+    switch: "slicing",
+    label: "Packet slicing",
+    value: block.Slicing === 1,
+    length: block.SlicingLength,
+    available: has(unit, "slicingLength"),
+  };
+  const antennaDelay = capture.antennaDelay(unit.handle);
+  const ppsCompensationNs = has(unit, "gps")
+    ? 0 - block.PPSCompensation * ppsSteps(unit).size
+    : null;
+
+  const forced = (row: { available: boolean }) => (row.available ? "" : " (forced)");
+  const lines = rows.map((row) => `\t${row.label} : ${stateWord(row.value)}${forced(row)}`);
+  lines.push(
+    `\tPacket slicing : ${stateWord(slicing.value)} ${slicing.length} bytes${forced(slicing)}`,
+  );
+  if (ppsCompensationNs !== null) {
+    lines.push(`\tPPS compensation : ${fixed(ppsCompensationNs, 2)} ns`);
+  }
+  if (antennaDelay !== null) lines.push(`\tGPS antenna cable delay : ${antennaDelay} ns`);
+  return report(unit, ["Features Configuration :", ...lines], {
+    features: rows,
+    slicing,
+    antennaDelay,
+    ppsCompensationNs,
+  });
+}
+
+function set(unit: UnitDescription, block: capture.DeviceFeatures, opts: Options): Answer {
+  const changes = turn(
+    block,
+    opts,
+    SWITCHES.map(([name, field]) => [name, field]),
+  );
+  const slicing = inRange(opts, "slicing", 0, LONGEST, `slicing takes a length of 0 to ${LONGEST}`);
+  if (slicing !== undefined) {
+    block.Slicing = slicing > 0 ? 1 : 0;
+    block.SlicingLength = slicing;
+    changes.push(`slicing=${slicing}`);
+  }
+  const delay = inRange(
+    opts,
+    "antennadelay",
+    0,
+    LONGEST,
+    `antennadelay takes a delay of 0 to ${LONGEST} ns`,
+  );
+  if (delay !== undefined && capture.antennaDelay(unit.handle) === null) {
+    return refuse(unit, "GPS antenna delay (GPS receiver, SW firmware 0.2.5.14)");
+  }
+  const saved = given(opts, "save");
+  if (changes.length === 0 && delay === undefined && !saved) return die("nothing to set");
+
+  if (changes.length > 0 && !capture.featuresSet(unit.handle, block)) {
+    return failed(unit, "the device refused the write");
+  }
+  if (delay !== undefined) {
+    if (!capture.setAntennaDelay(unit.handle, delay)) {
+      return failed(unit, "the device refused the antenna delay");
+    }
+    changes.push(`antennadelay=${delay}`);
+  }
+  if (saved && !capture.featuresSave(unit.handle)) {
+    return failed(unit, "the device refused to save its features");
+  }
+  const what = changes.join(", ") || "nothing changed";
+  return brief(unit, `${what}${saved ? " (saved)" : ""}`, { set: changes, saved });
+}
+
+export const commands: Commands = { features };

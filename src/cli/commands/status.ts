@@ -1,4 +1,3 @@
-import { version as applicationVersion } from "../../../package.json";
 import { capsOf, legend } from "../../core/caps.ts";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
 import * as capture from "../../main/capture.ts";
@@ -7,6 +6,7 @@ import { die, letter } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { hex2, hex4, num } from "../output.ts";
 import { failed, pick, refuse, unitLine, unitRecord } from "../units.ts";
+import { TOOL_VERSION } from "../version.ts";
 
 const UNKNOWN = "not available";
 
@@ -15,7 +15,7 @@ function version({ opts }: Call): Answer {
   const versions = capture.versions(unit.handle);
   const record = {
     ...unitRecord(unit),
-    cli: applicationVersion.replace(/\.0$/, ""),
+    cli: TOOL_VERSION,
     api: capture.apiVersion(),
     driver: versions?.driver ?? null,
     swFirmware: versions?.firmware ?? null,

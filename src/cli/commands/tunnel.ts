@@ -1,3 +1,137 @@
-import { pending } from "./pending.ts";
+import * as capture from "../../main/capture.ts";
+import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";
+import type { Answer, Call, Commands } from "../command.ts";
+import { failed, pick, refuse, report, type UnitDescription } from "../units.ts";
 
-export const commands = pending("tunnel");
+const USAGE =
+  "tunnel: show [--port A|B], endpoint --port A|B <ip>|off [--vlan n], " +
+  "cut --port A|B ... | --off, serve --a <ip/prefix> ...";
+
+function tunnel({ opts, words: [word, address] }: Call): Answer {
+  const verb = word ?? (opts.has("a") || opts.has("b") ? "serve" : "show");
+  // The endpoint that a program runs for the unit, with its watch of the traffic.
+  if (verb === "serve") return die("tunnel serve: not in this build yet");
+  const unit = pick(opts);
+  const port = portOf(opts);
+  if (verb === "endpoint") return setEndpoint(unit, port, address, opts);
+  if (verb === "cut") return setCut(unit, port, opts);
+  if (verb !== "show") return die(USAGE);
+  return show(unit, opts.has("port") ? [port] : [0, 1]);
+}
+
+const noTunnel = (unit: UnitDescription) =>
+  refuse(unit, "tunnel termination (10G family, SW firmware 0.2.5.6, HW firmware 0448/0449)");
+
+const ADDRESS = /^(\d+)\.(\d+)\.(\d+)\.(\d+)(?:\/\d+)?$/;
+
+/** The unit's endpoint takes no prefix: one that is given is left out. */
+function addressOf(text: string): number[] | null {
+  const groups = ADDRESS.exec(text)?.slice(1).map(Number);
+  return groups?.every((group) => group <= 255) ? groups : null;
+}
+
+function setEndpoint(
+  unit: UnitDescription,
+  port: 0 | 1,
+  text: string | undefined,
+  opts: Options,
+): Answer {
+  if (!text) return die("give the address (tunnel endpoint --port A 10.0.0.5 [--vlan n]) or off");
+  const on = text !== "off";
+  const address = on ? addressOf(text) : [0, 0, 0, 0];
+  if (!address) return die(`${text} is not an IPv4 address`);
+  const vlan = inRange(opts, "vlan", 0, 4094) ?? 0;
+  const set = capture.tunnelEndpointSet(unit.handle, port, on, address, vlan);
+  if (set === null) return noTunnel(unit);
+  return set ? show(unit, [port]) : failed(unit, "the device refused the tunnel endpoint");
+}
+
+const MOST_RULES = 16;
+const LAST_OFFSET = 127;
+const RULE = /^(\d+)=([\da-f]{1,2})$/i;
+const HEADER_BYTES = 14;
+
+function setCut(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
+  const rules = rulesOf(opts);
+  const header = opts.has("header") ? hexBytes(opts.get("header")) : null;
+  if (header === undefined || (header && header.length !== HEADER_BYTES)) {
+    return die("--header takes the 14-byte Ethernet header in hex");
+  }
+  const off = given(opts, "off");
+  const range = `--offset takes 0 to ${LAST_OFFSET} bytes`;
+  const offset = off ? 0 : (inRange(opts, "offset", 0, LAST_OFFSET, range) ?? 0);
+  const set = capture.tunnelCutSet(unit.handle, port, {
+    enabled: !off,
+    dropOthers: given(opts, "drop-others"),
+    keepArp: given(opts, "keep-arp"),
+    innerIsIp: header !== null,
+    offset,
+    rules,
+    header,
+  });
+  if (set === null) return noTunnel(unit);
+  return set ? show(unit, [port]) : failed(unit, "the device refused the de-tunnelling");
+}
+
+function rulesOf(opts: Options): capture.TunnelCutRule[] {
+  if (!opts.has("rules")) return [];
+  const rules = String(opts.get("rules"))
+    .split(",")
+    .map((item) => {
+      const [, offset, value] = RULE.exec(item.trim()) ?? [];
+      return { offset: Number(offset), value: Number.parseInt(value ?? "", 16) };
+    });
+  if (!rules.every(({ offset }) => offset <= LAST_OFFSET)) {
+    return die("--rules takes offset=hexbyte pairs, e.g. 12=08,13=00,23=11");
+  }
+  return rules.length <= MOST_RULES ? rules : die(`--rules takes ${MOST_RULES} rules at most`);
+}
+
+interface PortView {
+  port: "A" | "B";
+  endpoint: capture.TunnelEndpoint | null;
+  cut: capture.TunnelCut | null;
+}
+
+function show(unit: UnitDescription, ports: readonly (0 | 1)[]): Answer {
+  const views = ports.map((port) => ({
+    port: letter(port),
+    endpoint: capture.tunnelEndpointGet(unit.handle, port),
+    cut: capture.tunnelCutGet(unit.handle, port),
+  }));
+  if (!views.some(({ endpoint, cut }) => endpoint || cut)) return noTunnel(unit);
+  return report(unit, views.flatMap(portLines), { ports: views });
+}
+
+function portLines({ port, endpoint, cut }: PortView): string[] {
+  return [`Port ${port}:`, ...endpointLines(endpoint), ...cutLines(cut)];
+}
+
+function endpointLines(endpoint: capture.TunnelEndpoint | null): string[] {
+  if (!endpoint) return ["\tEndpoint : not available"];
+  if (!endpoint.enabled) return ["\tEndpoint : off"];
+  const counts = [
+    `${endpoint.announcements} announced`,
+    `${endpoint.requests} ARP requests`,
+    `${endpoint.replies} replies`,
+    `${endpoint.echoes} pings`,
+  ];
+  if (endpoint.pending) counts.push("a request pending");
+  const vlan = endpoint.vlan ? ` vlan ${endpoint.vlan}` : "";
+  return [`\tEndpoint : ${endpoint.ip}${vlan}`, `\t\t${counts.join(", ")}`];
+}
+
+function cutLines(cut: capture.TunnelCut | null): string[] {
+  if (!cut) return ["\tCut : not available"];
+  const what = [`${cut.offset} bytes off the front`];
+  if (cut.dropOthers) what.push("others dropped");
+  if (cut.keepArp) what.push("ARP kept");
+  if (cut.innerIsIp) what.push("inner IP (header prepended)");
+  what.push(`${cut.ruleCount} rule(s)`);
+  return [
+    `\tCut : ${cut.enabled ? what.join(", ") : "off"}`,
+    `\t\t${cut.cut} cut, ${cut.dropped} dropped, ${cut.misses} too short`,
+  ];
+}
+
+export const commands: Commands = { tunnel };

@@ -1,0 +1,46 @@
+import * as capture from "../../main/capture.ts";
+import { die, textOf } from "../args.ts";
+import type { Answer, Call, Commands } from "../command.ts";
+import { brief, pick, unitLine } from "../units.ts";
+import { TOOL_VERSION } from "../version.ts";
+
+const USAGE =
+  "metadata: set [--comment t] [--hardware t] [--application t] [--clock t] [--porta t] [--portb t]";
+
+const SYSTEMS = new Map<NodeJS.Platform, string>([
+  ["win32", "Windows"],
+  ["darwin", "macOS"],
+]);
+
+/** What every capture file opened from now on says about itself. */
+function metadata({ opts, words: [word = "set"] }: Call): Answer {
+  if (word !== "set") return die(USAGE);
+  const unit = pick(opts);
+  const firmware = capture.versions(unit.handle)?.firmware;
+  const versions = [
+    `kelvane-cmd ${TOOL_VERSION}`,
+    `Kelvane API ${capture.apiVersion()}`,
+    `SW firmware ${firmware}`,
+  ];
+  const text = (name: string) => textOf(opts, name) ?? "";
+  const texts = {
+    hardware: text("hardware") || unitLine(unit),
+    os: SYSTEMS.get(process.platform) ?? "Linux",
+    application: text("application") || versions.join(", "),
+    comment: text("comment"),
+    clock: text("clock"),
+    portA: text("porta"),
+    portB: text("portb"),
+  };
+  if (!capture.captureMetadataSet(unit.handle, texts)) {
+    const error =
+      process.platform === "win32"
+        ? "the driver refused the capture metadata"
+        : "this platform has no capture metadata (the Windows driver writes it)";
+    return { ...brief(unit, error, { ok: false, error }), failed: true };
+  }
+  const what = "capture metadata set: every capture file opened from now on carries it";
+  return brief(unit, what, { metadata: texts });
+}
+
+export const commands: Commands = { metadata };

@@ -1,0 +1,88 @@
+import * as capture from "../../main/capture.ts";
+import { die, letter, type OptionValue, portOf } from "../args.ts";
+import type { Answer, Call, Commands } from "../command.ts";
+import { hex2 } from "../output.ts";
+import { pick, refuse, report } from "../units.ts";
+
+function rawframe({ opts, words: [word = "show"] }: Call): Answer {
+  const noun = "raw frame capture";
+  const unit = pick(opts);
+  if (word === "on" || word === "off") {
+    if (!capture.rawFrameSet(unit.handle, word === "on")) return refuse(unit, noun);
+  } else if (word !== "show") {
+    return die("rawframe: show, on or off");
+  }
+  const rawFrame = capture.rawFrameGet(unit.handle);
+  if (rawFrame === null) return refuse(unit, noun);
+  const state = rawFrame ? "on (preamble and FCS kept, until changed or power-cycled)" : "off";
+  return report(unit, [`Raw frame capture : ${state}`], { rawFrame });
+}
+
+const rateWord = (oneGig: boolean) => (oneGig ? "1 Gb/s" : "10 Gb/s");
+
+function speedmode({ opts, words: [word = "show", value] }: Call): Answer {
+  const noun = "speed mode (10G family only)";
+  const unit = pick(opts);
+  const port = opts.has("port") ? portOf(opts) : undefined;
+  if (word === "set") {
+    const oneGig = isOneGig(opts.get("mode") ?? value);
+    const set =
+      port === undefined
+        ? capture.setSpeedMode10GAll(unit.handle, oneGig)
+        : capture.setSpeedMode10G(unit.handle, port, oneGig);
+    if (!set) return refuse(unit, noun);
+  } else if (word !== "show") {
+    return die("speedmode: show, or set [--port A|B] <1g|10g>");
+  }
+  const rates = cageRates(unit.handle);
+  if (!rates) return refuse(unit, noun);
+  const lines = rates.map((oneGig, index) => `Port ${letter(index)}: ${rateWord(oneGig)}`);
+  if (word === "set") {
+    const where = port === undefined ? "both ports" : `port ${letter(port)}`;
+    lines.unshift(`Speed mode set to ${rateWord(rates[port ?? 0])} on ${where}`);
+  }
+  const ports = rates.map((oneGig, index) => ({ port: letter(index), speed: rateWord(oneGig) }));
+  return report(unit, lines, { ports });
+}
+
+function isOneGig(value: OptionValue): boolean {
+  const rate = String(value).toLowerCase();
+  if (rate === "1g" || rate === "1") return true;
+  if (rate === "10g" || rate === "10") return false;
+  return die("give the rate: 1g or 10g (or --mode <1g|10g>)");
+}
+
+/** Whether each cage runs at 1 Gb/s; older units answer for both at once. */
+function cageRates(handle: number): [boolean, boolean] | null {
+  const a = capture.speedMode10G(handle, 0);
+  const b = capture.speedMode10G(handle, 1);
+  if (a !== null && b !== null) return [a, b];
+  const both = capture.speedMode10GAll(handle);
+  return both === null ? null : [both, both];
+}
+
+/** Traffic modes by the library's number. */
+const MODES = ["capture", "analysis", "generator"];
+const BOTH_ENGINES = 3;
+
+function mode({ opts, words: [word = "show", value] }: Call): Answer {
+  const noun = "traffic mode (10G family, SW firmware 0.2.4.4)";
+  const unit = pick(opts);
+  if (word === "set") {
+    const wanted = MODES.indexOf(String(opts.get("mode") ?? value));
+    if (wanted < 0) return die("give the mode: mode set --mode capture|generator");
+    if (!capture.setTrafficMode(unit.handle, wanted, BOTH_ENGINES)) return refuse(unit, noun);
+  } else if (word !== "show") {
+    return die("mode: show, or set --mode capture|generator");
+  }
+  const now = capture.trafficMode(unit.handle);
+  if (!now) return refuse(unit, noun);
+  const known = MODES[now.mode];
+  const enables = `function enable mask 0x${hex2(now.mask)}`;
+  return report(unit, [`Traffic mode: ${known ?? "?"} (${enables})`], {
+    mode: known ?? now.mode,
+    mask: now.mask,
+  });
+}
+
+export const commands: Commands = { rawframe, speedmode, mode };

@@ -1,0 +1,88 @@
+import * as capture from "../../main/capture.ts";
+import { die, type Options } from "../args.ts";
+import type { Answer, Call, Commands } from "../command.ts";
+import { featuresOf, ppsSteps, turn } from "../featureblock.ts";
+import { fixed } from "../output.ts";
+import { readers } from "../readers.ts";
+import { brief, failed, has, pick, refuse, type UnitDescription } from "../units.ts";
+
+const SOURCES = new Map([
+  ["system", 0],
+  ["rtc", 1],
+  ["gps", 2],
+  ["none", 3],
+]);
+const MOMENTS = new Map([
+  ["capture", 0],
+  ["ingress", 1],
+  ["egress", 2],
+]);
+
+const USAGE =
+  "timing: status, config [--ppscomp <ns>] [--tssource none|system|gps|rtc] " +
+  "[--waitforsync on|off] [--forcepps on|off] [--ppsoutput on|off] " +
+  "[--portAts capture|ingress|egress] [--portBts ...], or save";
+
+function timing(call: Call): Answer | Promise<Answer> {
+  const [word = "status"] = call.words;
+  if (word === "status" || word === "show") return readers.timing(call);
+  const unit = pick(call.opts);
+  if (!has(unit, "gps")) return refuse(unit, "timing board");
+  if (word === "config") return config(unit, call.opts);
+  if (word !== "save") return die(USAGE);
+  return capture.featuresSave(unit.handle)
+    ? brief(unit, "timing configuration saved", { saved: true })
+    : failed(unit, "the device refused to save the timing configuration");
+}
+
+function config(unit: UnitDescription, opts: Options): Answer {
+  const block = featuresOf(unit);
+  const changes: string[] = [];
+  /** Sets the field to the number of the word that the option holds. */
+  const choose = (
+    name: string,
+    field: "TimeInitSource" | "PortATimestampMoment" | "PortBTimestampMoment",
+    numbers: ReadonlyMap<string, number>,
+    accepted: string,
+  ) => {
+    const value = opts.get(name);
+    if (value === undefined) return;
+    const number = numbers.get(String(value).toLowerCase());
+    block[field] = number ?? die(`--${name} takes ${accepted}`);
+    changes.push(`${name}=${value}`);
+  };
+
+  choose("tssource", "TimeInitSource", SOURCES, "none, system, gps or rtc");
+  const switches = turn(block, opts, [
+    ["waitforsync", "WaitForSync"],
+    ["forcepps", "ForcePPSGeneration"],
+    ["ppsoutput", "PPSOutput"],
+  ]);
+  changes.push(...switches);
+  choose("portAts", "PortATimestampMoment", MOMENTS, "capture, ingress or egress");
+  choose("portBts", "PortBTimestampMoment", MOMENTS, "capture, ingress or egress");
+  const compensation = opts.get("ppscomp");
+  if (compensation !== undefined) {
+    const { size, most } = ppsSteps(unit);
+    // Always a delay, with or without its sign.
+    const steps = Math.round(Math.abs(realOf(compensation)) / size);
+    if (!(steps <= most)) {
+      const range = `0 to -${fixed(most * size, 1)} ns, in steps of ${fixed(size, 4)} ns`;
+      return die(`Invalid PPS compensation: this device takes ${range}`);
+    }
+    block.PPSCompensation = steps;
+    changes.push(`ppscomp=${fixed(-steps * size, 2)}`);
+  }
+  if (changes.length === 0) return die("nothing to set");
+
+  return capture.featuresSet(unit.handle, block)
+    ? brief(unit, `${changes.join(", ")} (timing save keeps it)`, { set: changes })
+    : failed(unit, "the device refused the timing configuration");
+}
+
+/** The number that a text holds, with decimals or without; NaN when it holds none. */
+function realOf(value: string | true): number {
+  return value === true || value.trim() === "" ? Number.NaN : Number(value);
+}
+
+export const commands: Commands = { timing };

@@ -1,0 +1,43 @@
+/**
+ * The unit's feature block: one record that is read, changed and written back whole, so that what
+ * nobody asked for stays as it was.
+ */
+
+import * as capture from "../main/capture.ts";
+import { die, type Options, onOff } from "./args.ts";
+import { has, type UnitDescription } from "./units.ts";
+
+export type FeatureField = keyof capture.DeviceFeatures;
+
+export function featuresOf(unit: UnitDescription): capture.DeviceFeatures {
+  return capture.featuresGet(unit.handle) ?? die("the device did not answer for its features");
+}
+
+/** Sets the fields whose switches were given, and answers these as "switch=on" or "switch=off". */
+export function turn(
+  features: capture.DeviceFeatures,
+  opts: Options,
+  switches: readonly (readonly [name: string, field: FeatureField])[],
+): string[] {
+  const changes: string[] = [];
+  for (const [name, field] of switches) {
+    const value = onOff(opts.get(name));
+    if (value === undefined) continue;
+    features[field] = value;
+    changes.push(`${name}=${value ? "on" : "off"}`);
+  }
+  return changes;
+}
+
+export function stateWord(flag: number | boolean): string {
+  return Number(flag) === 1 ? "Enabled" : "Disabled";
+}
+
+const FPGA_FINE_STEPS = 327;
+
+/** The PPS compensation counts steps of a delay: their size in ns, and how many there can be. */
+export function ppsSteps(unit: UnitDescription): { size: number; most: number } {
+  const fpga = capture.versions(unit.handle)?.fpga ?? 0;
+  const fine = has(unit, "sfp") || fpga >= FPGA_FINE_STEPS;
+  return fine ? { size: 1e9 / 2 ** 32, most: 255 } : { size: 64, most: 1 };
+}

@@ -1,0 +1,68 @@
+/** A unit's stream written to a file for a while. */
+
+import { type FileHandle, open } from "node:fs/promises";
+import type { Answer } from "./command.ts";
+import { sleep } from "./output.ts";
+import { brief, type UnitDescription } from "./units.ts";
+
+export interface Stream {
+  /** The bytes that wait, none for nothing yet; null when there is no stream any more. */
+  read(): Buffer | null;
+  /** What the file begins with. */
+  head?: Buffer | null;
+  /** How many of the bytes can be written; the others wait for more, and are dropped at the end. */
+  whole?(bytes: Buffer): number;
+}
+
+/** Opens a file for a stream to come. What it holds stays until there is one. */
+export function openOutput(path: string): Promise<FileHandle> {
+  return open(path, "a");
+}
+
+const EMPTY_WAIT_MS = 10;
+
+/** Copies until the time is over, the user interrupts it, or the unit has no more to say. */
+export async function copyStream(
+  unit: UnitDescription,
+  { file, path, seconds }: { file: FileHandle; path: string; seconds: number },
+  { read, head, whole = (bytes) => bytes.length }: Stream,
+): Promise<Answer> {
+  const start = performance.now();
+  let end = start + seconds * 1000;
+  // The first interrupt ends the copy as its time would; the next one ends the run.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+    process.once(signal, () => {
+      end = 0;
+    });
+  }
+
+  // A pipe has no size, and nothing to drop.
+  if ((await file.stat()).size > 0) await file.truncate();
+  let bytes = 0;
+  const write = async (piece: Buffer) => {
+    await file.appendFile(piece);
+    bytes += piece.length;
+  };
+  if (head) await write(head);
+  let rest: Buffer = Buffer.alloc(0);
+  let cut = false;
+  while (!cut && performance.now() < end) {
+    const piece = read();
+    if (piece === null) {
+      cut = true;
+    } else if (piece.length === 0) {
+      await sleep(EMPTY_WAIT_MS);
+    } else {
+      const waiting = rest.length > 0 ? Buffer.concat([rest, piece]) : piece;
+      const length = whole(waiting);
+      await write(waiting.subarray(0, length));
+      rest = waiting.subarray(length);
+    }
+  }
+
+  const elapsed = Math.round((performance.now() - start) / 100) / 10;
+  const took = Math.min(seconds, elapsed);
+  if (cut) process.stderr.write(`the stream ended early, after ${took} s\n`);
+  const what = `${bytes} bytes written to ${path} in ${took} s`;
+  return { ...brief(unit, what, { file: path, bytes, seconds: took }), failed: cut };
+}
