@@ -1,0 +1,45 @@
+import { crcDnp } from "../../proto/dnp3.ts";
+import { type Bytes, fromHex, join, le, tcp } from "../frames.ts";
+import type { FamilySamples } from "../samples.ts";
+
+const summed = (bytes: Bytes) => {
+  const block = join(bytes);
+  return join(block, le(2, crcDnp(block, 0, block.length)));
+};
+
+/** A link frame of user data, with the CRC of every block. */
+export function dnp3Frame(control: number, user: Bytes): Uint8Array {
+  const blocks = [summed([0x05, 0x64, 5 + user.length, control, 1, 0, 2, 0])];
+  for (let at = 0; at < user.length; at += 16) {
+    blocks.push(summed(user.slice(at, at + 16)));
+  }
+  return join(...blocks);
+}
+
+export const samples: FamilySamples = {
+  protos: { dnp3_tr: "dnp3", dnp3_app: "dnp3" },
+  samples: [
+    {
+      name: "DNP3 read of class data",
+      frame: tcp(20000, dnp3Frame(0xc4, fromHex("c1 c2 01 3c0206 3c0306 3c0406"))),
+      layers: ["dnp3", "dnp3_tr", "dnp3_app"],
+    },
+    {
+      name: "DNP3 response of two blocks",
+      frame: tcp(
+        49152,
+        dnp3Frame(
+          0x44,
+          fromHex("c1 c2 81 8003 1e02 00 0002 01 1000 01 2000 01 3000 0a02 00 0000 81"),
+        ),
+        20000,
+      ),
+      layers: ["dnp3", "dnp3_tr", "dnp3_app"],
+    },
+    {
+      name: "DNP3 link status",
+      frame: tcp(20000, dnp3Frame(0x0b, [])),
+      layers: ["dnp3"],
+    },
+  ],
+};
