@@ -21,7 +21,7 @@ class PlanDrawing extends CanvasChart {
 
   constructor(canvas: HTMLCanvasElement) {
     super(canvas, [600, HEIGHT]);
-    this.start(t("Capture plan"));
+    this.start(t("CAPTURE PLAN"));
   }
 
   override draw(): void {

@@ -97,7 +97,7 @@ export function createCapture(context: PageContext): CapturePage {
       { class: "page capture-page" },
       row(format.root, files.root),
       output.root,
-      card(cardTitle("Capture plan"), plan.el),
+      card(cardTitle("CAPTURE PLAN"), plan.el),
       status.root,
       marker.root,
     ),

@@ -111,7 +111,7 @@ export function createFiles(onChange: () => void) {
 
   return {
     root: card(
-      cardTitle("Files"),
+      cardTitle("FILES"),
       split.row,
       bySize.row,
       sizeRow,

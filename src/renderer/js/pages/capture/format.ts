@@ -163,7 +163,7 @@ export function createFormat(context: PageContext) {
 
   return {
     root: card(
-      cardTitle("Capture format"),
+      cardTitle("CAPTURE FORMAT"),
       switches.flatMap(({ field, row }) =>
         field === "EnableTimestamps" ? [row, plugin.note] : row,
       ),

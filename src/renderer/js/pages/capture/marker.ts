@@ -39,7 +39,7 @@ export function createMarker(id: number) {
   return {
     stop,
     root: card(
-      cardTitle("Marker packet"),
+      cardTitle("MARKER PACKET"),
       el(
         "div",
         { class: "markers" },

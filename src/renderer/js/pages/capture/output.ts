@@ -77,7 +77,7 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
   tellBuffer();
 
   const root = card(
-    cardTitle("Output"),
+    cardTitle("OUTPUT"),
     setting("Capture directory", "Folder the capture files are written to.", [
       directory,
       browse,

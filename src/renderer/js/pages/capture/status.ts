@@ -36,7 +36,7 @@ export function createStatus(id: number, signal: PageSignal) {
     el(
       "div",
       { class: "status-head" },
-      cardTitle("Status"),
+      cardTitle("STATUS"),
       el("span", { class: "spacer" }),
       state,
     ),
