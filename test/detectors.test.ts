@@ -74,9 +74,11 @@ test("a broken block and a gap cost a second each, and a capture start stops not
   const steps = times.slice(1).map((ts, index) => Math.round((ts - (times[index] ?? 0)) / 1e9));
   expect(Math.max(...steps), steps.join(" ")).toBeLessThanOrEqual(2);
 
-  // The unit begins its count of seconds again and takes the stream's bit down.
+  // The unit begins its count of seconds again, takes the stream's bit down and turns both
+  // detectors on.
   expect(await host.cap(id, "memStart")).toBe(true);
   expect((await seconds(id, 7)).at(-1)?.sequence).toBeLessThan(10);
+  expect(host.lastReading(id)?.summaries?.[1]).toEqual([]);
   await host.cap(id, "memStop");
 });
 

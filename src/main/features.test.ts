@@ -72,4 +72,9 @@ test("the choice is put back after the unit has changed it", () => {
   expect([unit.detectors, unit.switched]).toEqual([[false, true], 1]);
   expect(features.reconcile(entry, [null, status(true)[0]])[0]).toBe(null);
   expect(entry.features).toEqual({ microburst: [false, true] });
+
+  unit.detectors = [true, true];
+  unit.switched = 0;
+  features.restore(entry);
+  expect([unit.detectors, unit.switched]).toEqual([[false, true], 1]);
 });

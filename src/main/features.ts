@@ -60,6 +60,13 @@ export function quiet(unit: Unit): DetectorChoice {
   return unit.features;
 }
 
+/** Puts the choice back after the unit has turned both detectors on. */
+export function restore(unit: Unit): void {
+  for (const [port, on] of wantedOf(unit)?.entries() ?? []) {
+    if (!on) device.microburstEnable(unit.device, port, false);
+  }
+}
+
 /** Puts the choice back where the unit has changed it, and corrects the status to match. */
 export function reconcile(
   unit: Unit,

@@ -19,7 +19,7 @@ vi.mock("./device/index.ts", async () => {
     unit.mask |= raise;
     return true;
   };
-  return { withLoad, featureMask };
+  return { withLoad, featureMask, fpgaPeek: () => [unit.mask], REG: {} };
 });
 
 const NOTHING = Buffer.alloc(0);

@@ -10,6 +10,7 @@ import * as capture from "./capture.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 import { SECTIONS_DRIVER, sectionsReady } from "./devicehost/gates.ts";
+import * as features from "./features.ts";
 import { StreamLink } from "./streamlink/reader.ts";
 
 export { linkReading, pageSummary } from "./streamlink/readings.ts";
@@ -57,7 +58,13 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
  * blocks would take a statistics block for a broken transfer.
  */
 function holdStreamUp(entry: UnitEntry): void {
-  if (device.featureMask(entry.device, STREAM_BLOCKS) && !entry.streamOn) {
+  const mask = device.fpgaPeek(entry.device, device.REG.FEATURES)?.[0];
+  if (mask === undefined) return;
+  if (!(mask & STREAM_BLOCKS)) {
+    if (!device.featureMask(entry.device, STREAM_BLOCKS)) return;
+    features.restore(entry);
+  }
+  if (!entry.streamOn) {
     entry.streamOn = true;
     console.log(`[device ${entry.info.id}: stream blocks on (0x0120 bit 5)]`);
   }
