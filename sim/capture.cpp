@@ -305,8 +305,9 @@ uint64_t passedFrames(Unit& unit, int port, uint64_t from, uint64_t to) {
 
 uint64_t lastEdge(Unit& unit) { return momentOf(unit, unitTime(unit, now()) / second * second); }
 
-void startCounts(Unit& unit, CaptureCounts& counts) {
+void startCounts(Unit& unit, CaptureCounts& counts, bool silent) {
   counts = {};
+  counts.silent = silent;
   counts.startedAt = counts.at = now();
   for (int port = 0; port < 2; ++port) {
     counts.droppedBefore[port] = unit.statistics.counts[port].dropped;
@@ -317,7 +318,9 @@ void updateCounts(Unit& unit, CaptureCounts& counts, uint64_t moment) {
   if (moment <= counts.at) return;
   for (int port = 0; port < 2; ++port) {
     counts.received[port] += tally(unit, port, counts.at, moment).frames();
-    counts.accepted[port] += passedFrames(unit, port, counts.at, moment);
+    const uint64_t passed = passedFrames(unit, port, counts.at, moment);
+    counts.accepted[port] += passed;
+    if (counts.silent) unit.statistics.counts[port].dropped += passed;
   }
   counts.at = moment;
 }

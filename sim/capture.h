@@ -61,7 +61,7 @@ void readCapture(Unit& unit, CaptureCursor& cursor, uint64_t to, size_t enough,
                  std::vector<BlockEnd>& ends);
 
 // The data path starts: the function enables are rewritten, the detectors start anew. False when the
-// ring holds old frames: nothing will come out of it.
+// ring holds old frames: nothing will come out of it, and every frame counts as dropped.
 bool startDataPath(Unit& unit);
 // The interface of a port's frames in every stream and file.
 uint32_t interfaceOf(const Unit& unit, int port);
@@ -74,10 +74,11 @@ struct CaptureCounts {
   uint64_t at;  // up to when
   uint64_t received[2], accepted[2];
   uint64_t droppedBefore[2];
+  bool silent;  // nothing comes out of the ring
 };
 // The last full second of the unit's clock.
 uint64_t lastEdge(Unit& unit);
-void startCounts(Unit& unit, CaptureCounts& counts);
+void startCounts(Unit& unit, CaptureCounts& counts, bool silent);
 void updateCounts(Unit& unit, CaptureCounts& counts, uint64_t moment);
 // All ones where the unit counts the drops of both ports together.
 uint64_t droppedFrames(const Unit& unit, const CaptureCounts& counts, int port);

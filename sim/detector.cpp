@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "secondorder.h"
 #include "state.h"
 
 namespace {
@@ -21,89 +22,6 @@ void switchOn(Unit& unit, int port) {
   DetectorPort& detector = unit.detector.port[port];
   detector.on = true;
   detector.since = detector.clearedTo = detector.eventsTo = secondNow(unit);
-}
-
-// ---- Figures by order ----
-
-bool parseMac(std::string_view text, uint8_t* out) {
-  const auto parts = split(text, ':');
-  if (parts.size() != 6) return false;
-  for (size_t index = 0; index < 6; ++index) {
-    if (parseHex(parts[index], out + index, 1) != 1) return false;
-  }
-  return true;
-}
-
-bool parseIpv4(std::string_view text, uint8_t* out) {
-  const auto parts = split(text, '.');
-  if (parts.size() != 4) return false;
-  for (size_t index = 0; index < 4; ++index) {
-    int64_t number;
-    if (!parseNumber(parts[index], number) || number < 0 || number > 255) return false;
-    out[index] = uint8_t(number);
-  }
-  return true;
-}
-
-bool parseNumbers(const std::vector<std::string_view>& texts, size_t from,
-                  std::initializer_list<uint32_t*> out) {
-  if (texts.size() < from || texts.size() - from > out.size()) return false;
-  for (size_t index = from; index < texts.size(); ++index) {
-    int64_t number;
-    if (!parseNumber(texts[index], number) || number < 0 || number > UINT32_MAX) return false;
-    **(out.begin() + index - from) = uint32_t(number);
-  }
-  return true;
-}
-
-bool parseSender(const std::vector<std::string_view>& parts, SenderFigures& row) {
-  if (parts.size() < 2 || !parseMac(parts[0], row.name.mac)) return false;
-  row.multi = parts[1] == "multi";
-  if (!row.multi) {
-    if (!parseIpv4(parts[1], row.name.ip + 12)) return false;
-    row.name.hasIp = row.name.isIpv4 = true;
-  }
-  return parseNumbers(parts, 2,
-                      {&row.bursts, &row.saturatedSum, &row.saturatedMin, &row.saturatedMax,
-                       &row.bytesSum, &row.bytesMin, &row.bytesMax, &row.clocksSum,
-                       &row.maxLoadBytes, &row.maxLoadClocks});
-}
-
-struct Order {
-  uint32_t sequence = 0;
-  SecondFigures figures = {};
-};
-
-bool parseOrder(std::string_view text, Order& out) {
-  SecondFigures& f = out.figures;
-  for (const std::string_view word : split(text, ' ')) {
-    const size_t equals = word.find('=');
-    if (equals == word.npos) return false;
-    const std::string_view name = word.substr(0, equals);
-    const auto values = split(word.substr(equals + 1), ',');
-    const auto is = [&](std::string_view wanted, std::initializer_list<uint32_t*> fields) {
-      return name == wanted && parseNumbers(values, 0, fields);
-    };
-    auto& h = f.histogram;
-    if (name == "s") {
-      f.senders.push_back({});
-      if (!parseSender(values, f.senders.back())) return false;
-      continue;
-    }
-    if (!(is("seq", {&out.sequence}) || is("bursts", {&f.bursts}) ||
-          is("sat", {&f.saturatedClocks}) || is("bytes", {&f.bytes}) ||
-          is("packets", {&f.packets}) || is("peak", {&f.peakBytes}) ||
-          is("longest", {&f.longestClocks}) || is("wire", {&f.wireBytes}) ||
-          is("hist", {h, h + 1, h + 2, h + 3, h + 4, h + 5, h + 6, h + 7, h + 8, h + 9, h + 10,
-                      h + 11}) ||
-          is("win", {f.windowPeaks, f.windowPeaks + 1, f.windowPeaks + 2}) ||
-          is("tier", {f.tierPeaks, f.tierPeaks + 1, f.tierPeaks + 2, f.tierPeaks + 3}) ||
-          is("ifg", {&f.gapMin, &f.gapMax}) || is("short", {&f.shortGaps}) ||
-          is("gaps", {&f.gaps}))) {
-      return false;
-    }
-  }
-  return true;
 }
 
 // ---- Events ----
@@ -190,8 +108,8 @@ DetectorSecond detectorSecond(Unit& unit, int port, uint64_t number) {
   if (!detector.order[0] || number < detector.orderedFrom) {
     return {sequence, figuresOf(unit, port, number)};
   }
-  Order order;
-  parseOrder(detector.order, order);
+  SecondOrder order;
+  parseSecond(detector.order, order);
   const uint64_t first = std::max(detector.orderedFrom, detector.since + 1);
   if (order.sequence) order.sequence += uint32_t(number - first);
   return {order.sequence ? order.sequence : sequence, order.figures};
@@ -264,9 +182,9 @@ void detectorBoot(Unit& unit) {
 int32_t detectorSet(Unit& unit, const Key& key, std::string_view value) {
   if (key.name != "second" || key.port < 0) return NotExist;
   DetectorPort& detector = unit.detector.port[key.port];
-  Order order;
+  SecondOrder order;
   if (value.size() >= sizeof detector.order) return refuse("that is too long for a second");
-  if (!value.empty() && !parseOrder(value, order)) {
+  if (!value.empty() && !parseSecond(value, order)) {
     return refuse("second.<port> takes words like bursts=3 and s=mac,ip,...");
   }
   std::memcpy(detector.order, value.data(), value.size());

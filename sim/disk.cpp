@@ -50,7 +50,10 @@ bool hasDetectorRecords(const Unit& unit) {
 
 bool diskRuns(Unit& unit) {
   // It ends with its process.
-  if (unit.disk.running && !jobLives(unit, "disk")) unit.disk.running = false;
+  if (unit.disk.running && !jobLives(unit, "disk")) {
+    unit.disk.running = false;
+    unit.disk.waiting = 0;
+  }
   return unit.disk.running;
 }
 
@@ -125,15 +128,14 @@ int32_t KelvaneAPIDiskDumpStart(uintptr_t handle) {
   return sameCall(handle, [&](Unit& unit) -> int32_t {
     DiskState& disk = unit.disk;
     if (!opened || diskRuns(unit)) return fail(disk, CannotCreateFile);
-    const bool silent = !startDataPath(unit);
-    startCounts(unit, disk.counts);
+    startCounts(unit, disk.counts, !startDataPath(unit));
     disk.running = true;
     disk.stopAt = disk.waiting = disk.written = disk.dropped = disk.files = 0;
     disk.detectorRecords = 0;
     disk.pushed.fresh = false;
     disk.error = Success;
     claimJob(unit, "disk");
-    startDiskWriter(unit, std::move(files), silent);
+    startDiskWriter(unit, std::move(files));
     return Success;
   });
 }

@@ -19,9 +19,9 @@ std::atomic<bool> processEnds{false};
 
 class DiskWriter {
  public:
-  DiskWriter(Unit& unit, std::unique_ptr<CaptureFiles> files, bool silent)
+  DiskWriter(Unit& unit, std::unique_ptr<CaptureFiles> files)
       : name_(unit.name), startedAt_(unit.disk.counts.startedAt), bootedAt_(unit.bootedAt),
-        silent_(silent), files_(std::move(files)) {
+        files_(std::move(files)) {
     cursor_ = cursorAt(startedAt_);
     findEdge(unit, cursor_.at);
   }
@@ -64,7 +64,7 @@ class DiskWriter {
     const uint64_t to = disk.stopAt ? disk.stopAt : now();
     const uint64_t end = std::min(to, edge_);
     uint64_t dropped[2] = {};
-    if (silent_) {
+    if (disk.counts.silent) {
       cursor_.at = end;
     } else {
       readCapture(*unit, cursor_, end, atOnce, {}, dropped, bytes_, blocks_);
@@ -161,7 +161,6 @@ class DiskWriter {
 
   const std::string name_;
   const uint64_t startedAt_, bootedAt_;
-  const bool silent_;
   const std::unique_ptr<CaptureFiles> files_;
   CaptureCursor cursor_;
   uint64_t edge_, edgeNumber_;
@@ -180,10 +179,10 @@ void endWriters() {
 
 }  // namespace
 
-void startDiskWriter(Unit& unit, std::unique_ptr<CaptureFiles> files, bool silent) {
+void startDiskWriter(Unit& unit, std::unique_ptr<CaptureFiles> files) {
   static const bool ends = std::atexit(endWriters) == 0;
   (void)ends;
-  auto* writer = new DiskWriter(unit, std::move(files), silent);
+  auto* writer = new DiskWriter(unit, std::move(files));
   ++writers;
   std::thread([writer] {
     writer->run();

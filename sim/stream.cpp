@@ -62,14 +62,17 @@ uint32_t read(Unit& unit, StreamReader& reader, uint64_t to, uint8_t* buffer, ui
   return given;
 }
 
-void start(Unit& unit, StreamReader& reader) {
+void start(StreamReader& reader) {
   StreamPlace& place = placeOf(reader);
   place.cursor = cursorAt(now());
   reader.faults = {};
   reader.running = true;
-  if (&reader != &unit.stream.memory) return;
-  reader.faults = unit.stream.path.faults;
-  startCounts(unit, unit.stream.counts);
+}
+
+void startMemory(Unit& unit, bool silent) {
+  start(unit.stream.memory);
+  unit.stream.memory.faults = unit.stream.path.faults;
+  startCounts(unit, unit.stream.counts, silent);
 }
 
 // What lies in the buffer that was not full stays in the unit and opens the next capture.
@@ -87,7 +90,7 @@ void stop(Unit& unit, StreamReader& reader) {
 
 void startOrphan(Unit& unit) {
   unit.stream.orphan = false;
-  start(unit, unit.stream.memory);
+  startMemory(unit, false);
 }
 
 int32_t setNumber(std::string_view value, int64_t most, uint64_t& out) {
@@ -207,8 +210,7 @@ int32_t KelvaneAPIMemoryCaptureStart(uintptr_t handle, KelvaneAPIMemoryCaptureCo
   return withUnit({handle, Call::MemoryCaptureStart, config}, [&](Unit& unit) -> int32_t {
     constexpr int32_t pcapng = 0;
     if (config.Format != pcapng || unit.stream.memory.running || diskRuns(unit)) return Failed;
-    unit.stream.silent = !startDataPath(unit);
-    start(unit, unit.stream.memory);
+    startMemory(unit, !startDataPath(unit));
     return Success;
   });
 }
@@ -228,7 +230,7 @@ int32_t KelvaneAPIMemoryCaptureGet(uintptr_t handle, uint8_t* buffer, int32_t* l
     const uint32_t room = std::min(uint32_t(*length), mostAtOnce);
     *length = 0;
     if (!stream.memory.running && !stream.mirror.running) return NotStarted;
-    if (stream.memory.running && stream.silent) return NotReady;
+    if (stream.memory.running && stream.counts.silent) return NotReady;
     StreamReader& reader = stream.memory.running ? stream.memory : stream.mirror;
     *length = int32_t(read(unit, reader, now(), buffer, room));
     return *length ? Success : NotReady;
@@ -252,7 +254,7 @@ int32_t KelvaneAPIMirrorStart(uintptr_t handle) {
     if (unit.stream.memory.running) return Failed;
     StreamReader& mirror = unit.stream.mirror;
     placeOf(mirror).held = placeOf(mirror).ready = 0;
-    start(unit, mirror);
+    start(mirror);
     return Success;
   });
 }

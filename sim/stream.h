@@ -30,7 +30,6 @@ struct StreamState {
   StreamReader memory, mirror;
   CaptureCounts counts;  // of the memory capture
   BlocksState blocks;
-  bool silent;           // it started on a ring full of old frames
   bool orphan;           // the next boot finds a memory capture of a dead process
 };
 
