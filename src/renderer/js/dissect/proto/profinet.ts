@@ -6,16 +6,20 @@ import { bytesField, tfield } from "./readers.ts";
 
 //  DCP    frame ID 2 | service 1 | type 1 | transaction 4 | delay 2 | length 2 | blocks …
 //  Block  option 1 | suboption 1 | length 2 | value … | a byte that makes it even
+//         A request to get values only lists options and suboptions.
 //  RT     frame ID 2 | cyclic data … | cycle counter 2 | data status 1 | transfer status 1
 
 const DCP_HEADER = 12;
 const BLOCK_HEADER = 4;
+const OPTION = 2;
 const MOST_BLOCKS = 16;
 const STATUS = 4;
 const ALL = 255;
 
+const GET = 3;
+
 const PN_DCP_SVC: Names = new Map([
-  [3, "Get"],
+  [GET, "Get"],
   [4, "Set"],
   [5, "Identify"],
   [6, "Hello"],
@@ -27,17 +31,24 @@ const SERVICE_TYPE: Names = new Map([
   [5, "Response - Request not supported (5)"],
 ]);
 
+/** A block's field over [at, to), with the two that every block starts with. */
+function option(f: Uint8Array, at: number, to: number, index: number): FrameNode {
+  const [number, suboption] = [f[at] as number, f[at + 1] as number];
+  const text = `option ${number} suboption ${suboption}${number === ALL ? " (All)" : ""}`;
+  const made = field(`blk${index}`, "Block", text, at, to - at);
+  made.children.push(
+    field("opt", "Option", number, at, 1),
+    field("sub", "Suboption", suboption, at + 1, 1),
+  );
+  return made;
+}
+
 function block(f: Uint8Array, at: number, end: number, index: number): FrameNode {
-  const option = f[at] as number;
-  const suboption = f[at + 1] as number;
   const length = be16(f, at + 2);
   const from = at + BLOCK_HEADER;
   const to = Math.min(from + length, end);
-  const text = `option ${option} suboption ${suboption}${option === ALL ? " (All)" : ""}`;
-  const made = field(`blk${index}`, "Block", text, at, to - at);
+  const made = option(f, at, to, index);
   made.children.push(
-    field("opt", "Option", option, at, 1),
-    field("sub", "Suboption", suboption, at + 1, 1),
     lenOf(field("blen", "DCPBlockLength", length, at + 2, 2), "be16", from, from + length),
   );
   if (from < to) {
@@ -74,11 +85,13 @@ const dcp: Dissector = (ctx, at, end) => {
     field("delay", delay, be16(f, at + 8), at + 8, 2),
     lenOf(field("dlen", "DCPDataLength", length, at + 10, 2), "be16", from, from + length),
   );
+  const listed = service === GET && type === 0;
+  const least = listed ? OPTION : BLOCK_HEADER;
   let o = from;
-  for (let i = 0; i < MOST_BLOCKS && o + BLOCK_HEADER <= stop; i++) {
-    children.push(block(f, o, stop, i));
-    const size = be16(f, o + 2);
-    o += BLOCK_HEADER + size + (size % 2);
+  for (let i = 0; i < MOST_BLOCKS && o + least <= stop; i++) {
+    children.push(listed ? option(f, o, o + OPTION, i) : block(f, o, stop, i));
+    const size = listed ? 0 : be16(f, o + 2);
+    o += least + size + (size % 2);
   }
   if (o < end) {
     children.push(data(f, o, end, "Padding"));

@@ -1,12 +1,20 @@
 import { fromHex, tcp } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 
+const AS_REQUEST = "responses are read by the layout of requests";
+
 export const samples: FamilySamples = {
   samples: [
     {
       name: "Read holding registers",
       frame: tcp(502, fromHex("0001 0000 0006 11 03 006b 0003")),
       layers: ["mbtcp", "modbus"],
+    },
+    {
+      name: "Response with two registers",
+      frame: tcp(49152, fromHex("0001 0000 0007 11 03 04 0001 0002"), 502),
+      layers: ["mbtcp", "modbus"],
+      except: { "/modbus/ref": AS_REQUEST, "/modbus/count": AS_REQUEST },
     },
     {
       name: "Exception",
