@@ -34,6 +34,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
 
   const start = el("button", {
     type: "button",
+    class: "primary",
     text: "▷ Start Selected",
     onclick: () => act(true),
   });

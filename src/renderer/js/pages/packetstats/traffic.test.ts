@@ -1,0 +1,58 @@
+import { expect, it } from "vitest";
+import type { Reading } from "../../../../core/shared/reading.ts";
+import { countsSince, Traffic } from "./traffic.ts";
+
+/** Port A's five counters: valid, damaged, bytes, below 64, above 1518. */
+const bank = (...portA: number[]) => [0, 0, 0, 0, 0, ...portA, 0, 0, 0, 0, 0, 0];
+
+const reading = (second: number, counters: number[] | null, more: Partial<Reading> = {}) =>
+  ({ id: 0, at: second * 1000, counters, speedMode: [false, false], ...more }) as Reading;
+
+const detector = (second: number, wireBytes: number, enabled = true) =>
+  ({
+    microburstAt: second * 1000,
+    microburst: [{ enabled, wireBytes }, { enabled: false }],
+  }) as Partial<Reading>;
+
+it("rates a port against its own speed, over the time between the counts", () => {
+  const traffic = new Traffic();
+  expect(traffic.take(reading(1, bank(0, 0, 0, 0, 0), { countersStamp: 5e9 }))).toBeNull();
+  const full = bank(81_274, 0, 81_274 * 1518, 0, 0);
+  const [a] =
+    traffic.take(reading(2.4, full, { countersStamp: 6e9, speedMode: [true, false] })) ?? [];
+  expect(a?.load).toBeCloseTo(100, 2);
+  expect(a?.seconds).toBe(1);
+});
+
+it("believes the detector while it has news", () => {
+  const load = (from: Partial<Reading>, to: Partial<Reading>, seconds = 1) => {
+    const traffic = new Traffic();
+    traffic.take(reading(0, bank(0, 0, 0, 0, 0), from));
+    const counted = bank(1e6 * seconds, 0, 605e6 * seconds, 0, 0);
+    return traffic.take(reading(seconds, counted, to))?.[0].load;
+  };
+  expect(load(detector(0, 2 ** 32 - 1e8), detector(1, 2.125e8 - 0))).toBeCloseTo(25);
+  expect(load(detector(0, 0, false), detector(1, 1e8, false))).toBeCloseTo(50);
+  expect(load(detector(0, 0), detector(0, 0)), "no new second").toBeCloseTo(50);
+  expect(load({}, detector(1, 1e8)), "it was just switched on").toBeCloseTo(50);
+  expect(load(detector(0, 0), detector(9, 1e8), 9), "the count went round").toBeCloseTo(50);
+});
+
+it("takes no rate from counts that do not follow each other", () => {
+  const traffic = new Traffic();
+  traffic.take(reading(0, bank(10, 0, 640, 0, 0)));
+  expect(traffic.take(reading(0, bank(10, 0, 640, 0, 0))), "the same again").toBeNull();
+  expect(traffic.take(reading(1, null))).toBeNull();
+  expect(traffic.take(reading(2, bank(30, 0, 1920, 0, 0)))?.[0].counts.valid).toBe(20);
+  expect(traffic.take(reading(33, bank(40, 0, 2560, 0, 0)))).toBeNull();
+  const [restarted] = traffic.take(reading(34, bank(5, 0, 320, 0, 0))) ?? [];
+  expect(restarted?.counts).toMatchObject({ valid: 0, bytes: 0, mid: 0 });
+  expect(traffic.bank?.[5]).toBe(5);
+});
+
+it("counts since a Clear, and never below nothing", () => {
+  const cleared = bank(100, 1, 9000, 20, 30);
+  const counts = countsSince(bank(150, 3, 9900, 25, 40), 0, cleared);
+  expect(counts).toEqual({ valid: 50, invalid: 2, bytes: 900, lt64: 5, mid: 35, gt1518: 10 });
+  expect(countsSince(bank(7, 0, 448, 0, 0), 0, cleared).valid).toBe(0);
+});
