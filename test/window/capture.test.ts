@@ -16,11 +16,15 @@ let w: TestWindow;
 let features: DeviceFeatures;
 let takes: boolean;
 
-async function open(answers: Answers = {}, stored: Record<string, string> = {}): Promise<void> {
+async function open(
+  answers: Answers = {},
+  stored: Record<string, string> = {},
+  page = "capture",
+): Promise<void> {
   features = { Slicing: 0, SlicingLength: 0, KeepCRC32Field: 1 } as DeviceFeatures;
   takes = true;
   w = await openWindow({
-    query: "page=capture",
+    query: `page=${page}`,
     stored,
     answers: {
       defaultDir: () => "/home/anna/Documents",
@@ -35,7 +39,7 @@ async function open(answers: Answers = {}, stored: Record<string, string> = {}):
     },
   });
   await w.push("onDevices", listing(unit(1, { opts: 0x2cf | SLICING })));
-  await w.page.waitForSelector(".capture-page");
+  await w.page.waitForSelector(HEADER_BUTTON);
 }
 
 afterEach(async () => {
@@ -136,6 +140,13 @@ it("starts one file of a megabyte when nothing was touched, and remembers every 
   await flip("New file after a size"); // may close a file before its time
   await flip("New file after a size");
   expect(await isOn("New file at each absolute time interval")).toBe(false);
+});
+
+it("starts from any page, in the format that the unit is set to", async () => {
+  await open({ rawFrameGet: () => true }, {}, "device");
+  expect(await start()).toMatchObject({ rawFrame: true, directory: "", fileSize: MB });
+  const last = await w.page.evaluate(() => localStorage["kv.capture.last.02:00:00:00:00:01"]);
+  expect(JSON.parse(last).directory).toBe("/home/anna/Documents"); // where its files are found
 });
 
 it("is one start or stop at a time, until a reading shows it", async () => {

@@ -26,6 +26,7 @@ export function createCapture(context: PageContext): CapturePage {
   const format = createFormat(context);
   const status = createStatus(id, signal);
   const marker = createMarker(id);
+  void format.load(); // the header can start a capture before the page was ever shown
 
   function updatePlan(): void {
     plan.setConfig({ ...files.plan(), ...output.read() });
