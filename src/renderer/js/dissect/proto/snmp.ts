@@ -19,7 +19,6 @@ const SNMP_PDU: Names = new Map([
 ]);
 
 const TRAP_V1 = 0xa4;
-const BULK = 0xa5;
 const NULL = 0x05;
 const SEQUENCE = 0x30;
 const VERSION_3 = 3n;
@@ -39,17 +38,10 @@ const BINDING: BerElement = {
 };
 const BINDINGS: BerElement = { name: "Variable bindings", inside: () => BINDING };
 
-const REQUEST_ID: BerElement = { name: "Request ID", kind: "int" };
 const REQUEST = inOrder(
-  REQUEST_ID,
+  { name: "Request ID", kind: "int" },
   { name: "Error status", kind: "int" },
   { name: "Error index", kind: "int" },
-  BINDINGS,
-);
-const BULK_REQUEST = inOrder(
-  REQUEST_ID,
-  { name: "Non-repeaters", kind: "int" },
-  { name: "Max repetitions", kind: "int" },
   BINDINGS,
 );
 const TRAP = inOrder(
@@ -63,14 +55,13 @@ const TRAP = inOrder(
 
 const pdu = (tag: number): BerElement => ({
   name: `PDU: ${nameOf(SNMP_PDU, tag) ?? hex(tag, 2)}`,
-  inside: tag === TRAP_V1 ? TRAP : tag === BULK ? BULK_REQUEST : REQUEST,
+  inside: tag === TRAP_V1 ? TRAP : REQUEST,
 });
 
 const VERSION: BerElement = { name: "Version", kind: "int" };
 const COMMUNITY: BerElement = { name: "Community", kind: "text" };
 
-const community: BerNaming = (tag, index) =>
-  index === 0 ? VERSION : index === 1 ? COMMUNITY : index === 2 ? pdu(tag) : undefined;
+const community: BerNaming = (tag, index) => [VERSION, COMMUNITY, pdu(tag)][index];
 
 const GLOBAL_DATA: BerElement = {
   name: "Global data",
@@ -97,8 +88,7 @@ const CONTEXT_ENGINE: BerElement = { name: "Context engine ID" };
 const CONTEXT: BerElement = { name: "Context name", kind: "text" };
 const SCOPED: BerElement = {
   name: "Scoped PDU",
-  inside: (tag, index) =>
-    index === 0 ? CONTEXT_ENGINE : index === 1 ? CONTEXT : index === 2 ? pdu(tag) : undefined,
+  inside: (tag, index) => [CONTEXT_ENGINE, CONTEXT, pdu(tag)][index],
 };
 const ENCRYPTED: BerElement = { name: "Encrypted PDU" };
 
