@@ -1,7 +1,7 @@
 /** What the window saves, and the folders and files it opens on the desktop. */
 
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
-import { join, normalize, resolve } from "node:path";
+import { existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join, normalize, resolve } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import type { Event } from "../../core/shared/reading.ts";
@@ -12,6 +12,15 @@ const SOURCE_WIDTH = 8;
 
 const logLine = ({ at, source, message }: Event) =>
   `${new Date(at).toISOString()}  ${source.padEnd(SOURCE_WIDTH)}  ${message}\n`;
+
+/** Node's own way to make the parents as well never returns under /proc. */
+export function makeFolder(folder: string): void {
+  const found = statSync(folder, { throwIfNoEntry: false });
+  if (found?.isDirectory()) return;
+  const parent = dirname(folder);
+  if (!found && parent !== folder) makeFolder(parent);
+  mkdirSync(folder);
+}
 
 export function fileHandlers({ shell, host, devices }: AppContext) {
   const { documents } = shell.paths;
@@ -55,7 +64,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
       const folder = resolve(dir || documents);
       try {
         // Fails for a file of that name, so nothing but a folder is ever opened.
-        mkdirSync(folder, { recursive: true });
+        makeFolder(folder);
       } catch (error) {
         return { error: `cannot create ${folder}: ${messageOf(error)}` };
       }
@@ -65,7 +74,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
     async captureStart(id, config) {
       const directory = normalize(config.directory || documents);
       try {
-        mkdirSync(directory, { recursive: true });
+        makeFolder(directory);
       } catch {
         // The device library refuses a folder that is not there, and says why.
       }

@@ -118,6 +118,11 @@ describe("folders", () => {
     expect(openPath).not.toHaveBeenCalled();
   });
 
+  it.runIf(process.platform === "linux")("are refused where the system takes none", async () => {
+    const nowhere = "/proc/kelvane/captures";
+    expect((await handlers().openDirectory(nowhere)).error).toContain(`cannot create ${nowhere}: `);
+  });
+
   it("are made for a capture, in the documents when none is named", async () => {
     host.start = { ok: true };
     const config = { directory: "", filesNumber: 3 } as CaptureConfig;
