@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -18,6 +18,7 @@ const unit = vi.hoisted(() => ({
   disk: false,
   said: [] as string[],
   ring: 0x91,
+  beforeStart: () => {},
 }));
 
 vi.mock("../main/device/index.ts", () => ({
@@ -33,6 +34,7 @@ vi.mock("../main/capture.ts", () => ({
   captureState: () => (unit.disk ? { kind: "disk" } : null),
   ddStatus: () => ({ running: false }),
   memStart(handle: number) {
+    unit.beforeStart();
     const armed = handle === unit.handle && !unit.running;
     unit.said.push(`start ${handle} ${armed}`);
     unit.running ||= armed;
@@ -76,13 +78,12 @@ const entry = (handle?: number) =>
   ({ device: {}, info: { mac: MAC }, ddHandle: handle }) as memcapture.CaptureUnit;
 
 /** Another program holds the unit until it is killed. */
-async function otherProgram() {
+function otherProgram() {
   const locks = join(folder, ".local/share/kelvane");
   mkdirSync(locks, { recursive: true });
   const file = join(locks, "capture-024b56000a02.lock");
-  const program = ["sh", "-c", "echo held; exec sleep 60"];
-  const child = spawn("flock", ["--exclusive", "--no-fork", file, ...program]);
-  await once(child.stdout, "data");
+  const child = spawn("flock", ["--exclusive", "--no-fork", file, "sleep", "60"]);
+  while (spawnSync("flock", ["--nonblock", file, "true"]).status === 0);
   return async () => {
     child.kill("SIGKILL");
     await once(child, "exit");
@@ -138,7 +139,7 @@ test("a stale handle is replaced once, with one flush", async () => {
 });
 
 test("another program's capture is left alone until that program dies", async () => {
-  const kill = await otherProgram();
+  const kill = otherProgram();
   const one = entry(0);
   expect(await memcapture.memStart(one)).toBe(false);
   expect(one.memRefused).toBe(
@@ -167,13 +168,27 @@ test("a background capture gives way to another program", async () => {
   expect(await memcapture.memStart(one, { preemptible: true })).toBe(true);
   expect([lock.ours(MAC), memcapture.ownsCapture(MAC, one)]).toEqual([false, true]);
 
-  const kill = await otherProgram();
+  const kill = otherProgram();
   unit.said = [];
   expect(memcapture.ownsCapture(MAC, one)).toBe(false);
   expect(memcapture.memRead(one)).toBe(null);
   expect(await memcapture.memStop(one)).toBe(true);
   expect([unit.said, one.memPreemptible]).toEqual([[], false]);
   await kill();
+});
+
+test("a capture that another program began in the meantime runs on", async () => {
+  const one = entry(0);
+  const kills: (() => Promise<void>)[] = [];
+  unit.beforeStart = () => {
+    kills.push(otherProgram());
+    unit.running = true;
+    unit.beforeStart = () => {};
+  };
+  expect(await memcapture.memStart(one, { preemptible: true })).toBe(false);
+  expect(unit.said).toEqual([...FLUSH, "start 0 false"]);
+  expect(one.memRefused).toBe("another program is capturing from this Kelvane");
+  await kills[0]?.();
 });
 
 test("a capture to disk keeps its ring", async () => {

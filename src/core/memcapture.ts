@@ -109,12 +109,12 @@ export function memStart(
     const { mac } = unit.info;
     unit.memRefused = null;
     if (preemptible) {
-      if (lock.heldElsewhere(mac)) {
+      const armed = !lock.heldElsewhere(mac) && (await memStartOwned(unit));
+      if (!armed && lock.heldElsewhere(mac)) {
         unit.memRefused = "another program is capturing from this Kelvane";
-        return false;
       }
-      unit.memPreemptible = await memStartOwned(unit);
-      return unit.memPreemptible;
+      unit.memPreemptible = armed;
+      return armed;
     }
     unit.memPreemptible = false;
     if (!lock.take(mac)) {
@@ -139,6 +139,8 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   await ringFlush(unit);
   if (handle !== null && capture.memStart(handle)) return emptied(unit, handle);
 
+  // Without the lock, another program may have begun its capture since.
+  if (lock.heldElsewhere(unit.info.mac)) return false;
   // The handle is stale since the unit enumerated again, or an old capture still runs.
   if (handle !== null) capture.memStop(handle);
   unit.ddHandle = null;
