@@ -258,9 +258,7 @@ export interface BridgeMethods {
   wiresharkOpenEvents(span: EventSpan): Done<{ file?: string }>;
   wiresharkLiveFilter(filter: string): Done;
   wiresharkOpenLive(mac: string): Done;
-  wiresharkOpenFrames(
-    frames: Pick<GeneratorFrame, "data" | "tsNs" | "port" | "preamble">[],
-  ): Done;
+  wiresharkOpenFrames(frames: Pick<GeneratorFrame, "data" | "tsNs" | "port" | "preamble">[]): Done;
   wiresharkMerge(): Done | null;
 
   saveReport(
