@@ -41,6 +41,8 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
   const stop = el("button", { type: "button", text: "□ Stop Selected", onclick: () => act(false) });
   const list = table(["Alias", "Model", "MAC", "Mode", "State"], []);
   list.classList.add("picks");
+  list.role = "grid";
+  list.ariaMultiSelectable = "true";
   const lines = list.tBodies[0] as HTMLTableSectionElement;
   const empty = el("div", { class: "empty", text: "no devices connected" });
   const panel = el(
@@ -184,7 +186,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       const running = await generatorOf(id)?.syncRunning();
       if (running === undefined) return;
       ahead.set(id, running);
-      errors.delete(id);
+      if (running) errors.delete(id);
       draw(device);
     } catch {
       // the next reading asks again
