@@ -349,8 +349,17 @@ export function crcField(
   return made;
 }
 
-/** An Internet checksum at `at` over [from, to). */
-export function inetSum(f: Uint8Array, at: number, from: number, to: number): FrameNode {
+/**
+ * An Internet checksum at `at` over [from, to); `whole` says whether all that the sender counted is
+ * there.
+ */
+export function inetSum(
+  f: Uint8Array,
+  at: number,
+  from: number,
+  to: number,
+  whole = to <= f.length,
+): FrameNode {
   const compute = (frame: Uint8Array) => internetChecksum(frame, from, to, at);
-  return checked("checksum", "Checksum", f, at, compute(f), to <= f.length, compute);
+  return checked("checksum", "Checksum", f, at, compute(f), whole && at + 2 <= to, compute);
 }

@@ -1,0 +1,42 @@
+import { nameOf } from "../bytes.ts";
+import { type Dissector, layer, push } from "../nodes.ts";
+import type { Family } from "../sets.ts";
+import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+
+//  | type 1 | transaction 3 | options … |
+
+const DHCP6_T = new Map([
+  [1, "Solicit"],
+  [2, "Advertise"],
+  [3, "Request"],
+  [7, "Reply"],
+  [11, "Information-request"],
+]);
+
+const HEADER: readonly SpecRow[] = [
+  ["type", "Message type", 1, "u", { map: DHCP6_T }],
+  ["xid", "Transaction ID", 3, "hex"],
+];
+
+const OPTIONS = new Map([
+  [1, "Client Identifier"],
+  [2, "Server Identifier"],
+  [3, "Identity Association for Non-temporary Address"],
+  [6, "Option Request"],
+  [8, "Elapsed time"],
+  [14, "Rapid Commit"],
+  [25, "Identity Association for Prefix Delegation"],
+]);
+
+const dhcpv6: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const type = f[at] ?? 0;
+  const made = push(ctx, layer("dhcpv6", `DHCPv6, ${nameOf(DHCP6_T, type) ?? type}`, at, end - at));
+  const o = readSpec(f, made, at, end, HEADER);
+  tlvs(f, made, o, end, { key: "opt", label: "Option", names: OPTIONS });
+};
+
+export const dhcpv6Family: Family = {
+  udp: { 546: dhcpv6, 547: dhcpv6 },
+  short: { dhcpv6: "DHCPv6" },
+};

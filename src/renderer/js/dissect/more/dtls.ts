@@ -1,0 +1,66 @@
+import { nameOf } from "../bytes.ts";
+import { type Dissector, data, layer, push } from "../nodes.ts";
+import type { Family } from "../sets.ts";
+import { readSpec, type SpecRow } from "./readers.ts";
+
+//  | type 1 | version 2 | epoch 2 | sequence 6 | length 2 | record … |
+//      handshake:  | type 1 | length 3 | sequence 2 | offset 3 | fragment 3 | version 2 | random 32 |
+
+const CONTENT = new Map([
+  [20, "Change Cipher Spec"],
+  [21, "Alert"],
+  [22, "Handshake"],
+  [23, "Application Data"],
+]);
+const HANDSHAKE_RECORD = 22;
+
+const VERSIONS = new Map([
+  [0xfeff, "DTLS 1.0"],
+  [0xfefd, "DTLS 1.2"],
+  [0xfefc, "DTLS 1.3"],
+]);
+
+const HEADER: readonly SpecRow[] = [
+  ["type", "Content Type", 1, "u", { map: CONTENT }],
+  ["ver", "Version", 2, "hex", { map: VERSIONS }],
+  ["epoch", "Epoch", 2],
+  ["seq", "Sequence Number", 6, "bytes"],
+  ["len", "Length", 2, "u", { len: (at, _f, length) => [at + 2, at + 2 + length] }],
+];
+
+const HELLOS = new Map([
+  [1, "Client Hello"],
+  [2, "Server Hello"],
+  [3, "Hello Verify Request"],
+  [11, "Certificate"],
+]);
+const HANDSHAKE: readonly SpecRow[] = [
+  ["hstype", "Handshake Type", 1, "u", { map: HELLOS }],
+  ["hslen", "Length", 3],
+  ["msgseq", "Message Sequence", 2],
+  ["fragoff", "Fragment Offset", 3],
+  ["fraglen", "Fragment Length", 3],
+  ["cver", "Version", 2, "hex"],
+  ["random", "Random", 32, "bytes"],
+];
+
+const dtls: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const type = f[at] ?? 0;
+  const title = `Datagram Transport Layer Security, ${nameOf(CONTENT, type) ?? type}`;
+  const made = push(ctx, layer("dtls", title, at, end - at));
+  let o = readSpec(f, made, at, end, HEADER);
+  let rest = "Data";
+  if (type === HANDSHAKE_RECORD && end - at >= 25) {
+    o = readSpec(f, made, o, end, HANDSHAKE);
+    rest = "Session ID, cookie, cipher suites, extensions";
+  }
+  if (o < end) {
+    made.children.push(data(f, o, end, rest));
+  }
+};
+
+export const dtlsFamily: Family = {
+  udp: { 4433: dtls },
+  short: { dtls: "DTLS" },
+};

@@ -1,0 +1,27 @@
+import type { Family } from "../sets.ts";
+import { fixed, type SpecRow } from "./readers.ts";
+
+//  | version 1 | type 2, little-endian | fragmentation 2, from version 1 on | message … |
+
+const HPAV_MM = new Map([
+  [0x0014, "CC_DISCOVER_LIST.REQ"],
+  [0x601c, "CM_AMP_MAP.REQ"],
+  [0x6020, "CM_BRG_INFO.REQ"],
+  [0x6038, "CM_NW_INFO.REQ"],
+  [0xa000, "VS_SW_VER.REQ"],
+]);
+
+const VERSION_0: readonly SpecRow[] = [
+  ["mmv", "MMV", 1],
+  ["mmtype", "MMTYPE", 2, "lehex", { map: HPAV_MM }],
+];
+const VERSION_1: readonly SpecRow[] = [...VERSION_0, ["fmi", "FMI", 2, "hex"]];
+
+const homeplug = fixed("homeplug", "HomePlug AV protocol", (f, at) =>
+  f[at] === 0 ? VERSION_0 : VERSION_1,
+);
+
+export const homeplugFamily: Family = {
+  etype: { 35041: homeplug },
+  short: { homeplug: "HomePlug AV" },
+};

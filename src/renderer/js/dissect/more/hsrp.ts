@@ -1,0 +1,39 @@
+import { type Names, nameOf } from "../bytes.ts";
+import type { Family } from "../sets.ts";
+import { fixed } from "./readers.ts";
+
+const HSRP_OP: Names = ["Hello", "Coup", "Resign", "Advertise"];
+
+const HSRP_ST = new Map([
+  [0, "Initial"],
+  [1, "Learn"],
+  [2, "Listen"],
+  [4, "Speak"],
+  [8, "Standby"],
+  [16, "Active"],
+]);
+
+function title(f: Uint8Array, at: number): string {
+  const op = f[at + 1] ?? 0;
+  const state = f[at + 2] ?? 0;
+  const kind = `${nameOf(HSRP_OP, op) ?? op}, ${nameOf(HSRP_ST, state) ?? state}`;
+  return `Cisco Hot Standby Router Protocol, ${kind}`;
+}
+
+const hsrp = fixed("hsrp", title, [
+  ["ver", "Version", 1],
+  ["op", "Op Code", 1, "u", { map: HSRP_OP }],
+  ["state", "State", 1, "u", { map: HSRP_ST }],
+  ["hello", "Hellotime (s)", 1],
+  ["hold", "Holdtime (s)", 1],
+  ["prio", "Priority", 1],
+  ["group", "Group", 1],
+  ["rsv", "Reserved", 1],
+  ["auth", "Authentication Data", 8, "text"],
+  ["vip", "Virtual IP Address", 4, "ip4"],
+]);
+
+export const hsrpFamily: Family = {
+  udp: { 1985: hsrp },
+  short: { hsrp: "HSRP" },
+};

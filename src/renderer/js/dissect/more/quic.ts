@@ -1,0 +1,106 @@
+import { be16, be32, be64, hex, hexOf, type Names, named, nameOf } from "../bytes.ts";
+import { BYTES, bits, type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
+import type { Family } from "../sets.ts";
+
+//  | 1 : 1, fixed : 1, type : 2, … | version 4 | n 1 | destination ID n | n 1 | source ID n |
+//      Initial:  | token's length, varint | token … |
+//  | length, varint | packet number and payload, protected … |
+
+const TYPES: Names = ["Initial", "0-RTT", "Handshake", "Retry"];
+const INITIAL = 0;
+const VERSION_2 = 0x6b3343cf;
+const LONG_HEADER_LEN = 7;
+
+const FORM = { show: (form: number) => (form ? "Long Header (1)" : "Short Header (0)") };
+const TYPE = { show: (type: number) => named(TYPES, type) };
+/** Version 2 numbers the packet types one further than version 1 does. */
+const TYPE_2 = {
+  show: (type: number) => `${nameOf(TYPES, (type + 3) & 3)} (${type})`,
+};
+
+/** A number whose first two bits tell its size. */
+function varint(key: string, name: string, f: Uint8Array, at: number) {
+  const size = 1 << ((f[at] ?? 0) >> 6);
+  const value =
+    size === 1
+      ? (f[at] ?? 0) & 0x3f
+      : size === 2
+        ? be16(f, at) & 0x3fff
+        : size === 4
+          ? be32(f, at) % 0x40000000
+          : be64(f, at) & 0x3fffffffffffffffn;
+  const made = field(key, name, value, at, size);
+  if (size <= 4) {
+    made.ed = { t: "num", shift: 0, width: 8 * size - 2 };
+  }
+  return { made, value: Number(value) };
+}
+
+/** A connection ID behind its length; answers the offset after it. */
+function connectionId(
+  f: Uint8Array,
+  made: FrameNode,
+  at: number,
+  end: number,
+  stem: "dci" | "sci",
+  name: string,
+): number {
+  const length = f[at] ?? 0;
+  const from = Math.min(at + 1, end);
+  const to = Math.min(from + length, end);
+  const id = field(`${stem}d`, name, hexOf(f, from, to), from, to - from);
+  id.ed = BYTES;
+  made.children.push(field(`${stem}l`, `${name} Length`, length, at, 1), id);
+  return to;
+}
+
+function longHeader(f: Uint8Array, made: FrameNode, at: number, end: number, type: number): void {
+  const version = be32(f, at + 1);
+  const text = hex(version, 8);
+  made.children.push(field("ver", "Version", version === 1 ? `${text} (1)` : text, at + 1, 4));
+  let o = connectionId(f, made, at + 5, end, "dci", "Destination Connection ID");
+  o = connectionId(f, made, o, end, "sci", "Source Connection ID");
+  if (type === INITIAL && o < end) {
+    const token = varint("toklen", "Token Length", f, o);
+    made.children.push(token.made);
+    o += token.made.len + token.value;
+  }
+  if (o + 2 <= end) {
+    const length = varint("len", "Length", f, o);
+    made.children.push(length.made);
+    o += length.made.len;
+  }
+  if (o < end) {
+    made.children.push(data(f, o, end, "Protected packet number and payload"));
+  }
+}
+
+const quic: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const first = f[at] ?? 0;
+  const long = first >= 0x80;
+  const second = be32(f, at + 1) === VERSION_2;
+  const type = ((first >> 4) + (second ? 3 : 0)) & 3;
+  const kind = long ? nameOf(TYPES, type) : "1-RTT (short header)";
+  const made = push(ctx, layer("quic", `QUIC IETF, ${kind}`, at, end - at));
+  const head = field("hdr", "Header Form", hex(first, 2), at, 1);
+  head.children.push(
+    bits(f, "form", "Header Form", at, 1, 7, 1, FORM),
+    bits(f, "fixed", "Fixed Bit", at, 1, 6, 1),
+  );
+  made.children.push(head);
+  if (long) {
+    head.children.push(bits(f, "ptype", "Packet Type", at, 1, 4, 2, second ? TYPE_2 : TYPE));
+  }
+  if (long && end - at >= LONG_HEADER_LEN) {
+    longHeader(f, made, at, end, type);
+  } else if (at + 1 < end) {
+    const name = "Protected payload (the connection ID and the rest)";
+    made.children.push(data(f, at + 1, end, long ? "Data" : name));
+  }
+};
+
+export const quicFamily: Family = {
+  udp: { 443: quic },
+  short: { quic: "QUIC" },
+};

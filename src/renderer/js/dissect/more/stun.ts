@@ -1,0 +1,47 @@
+import { be16, hex, nameOf } from "../bytes.ts";
+import { type Dissector, layer, push } from "../nodes.ts";
+import type { Family } from "../sets.ts";
+import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+
+//  | type 2 | length 2 | cookie 4 | transaction 12 | attributes, each padded to 4 bytes … |
+
+const STUN_T = new Map([
+  [0x0001, "Binding Request"],
+  [0x0101, "Binding Success Response"],
+  [0x0111, "Binding Error Response"],
+]);
+
+const HEADER_LEN = 20;
+const HEADER: readonly SpecRow[] = [
+  ["type", "Message Type", 2, "hex", { map: STUN_T }],
+  ["len", "Message Length", 2, "u", { len: (at, _f, length) => [at + 18, at + 18 + length] }],
+  ["cookie", "Message Cookie", 4, "hex"],
+  ["tid", "Message Transaction ID", 12, "bytes"],
+];
+
+const STUN_A = new Map([
+  [0x0001, "MAPPED-ADDRESS"],
+  [0x0006, "USERNAME"],
+  [0x0008, "MESSAGE-INTEGRITY"],
+  [0x0020, "XOR-MAPPED-ADDRESS"],
+  [0x0024, "PRIORITY"],
+  [0x8022, "SOFTWARE"],
+  [0x8028, "FINGERPRINT"],
+  [0x8029, "ICE-CONTROLLED"],
+  [0x802a, "ICE-CONTROLLING"],
+]);
+
+const stun: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const type = be16(f, at);
+  const title = `Session Traversal Utilities for NAT, ${nameOf(STUN_T, type) ?? hex(type, 4)}`;
+  const made = push(ctx, layer("stun", title, at, end - at));
+  const o = readSpec(f, made, at, end, HEADER);
+  const stop = Math.min(at + HEADER_LEN + be16(f, at + 2), end);
+  tlvs(f, made, o, stop, { key: "attr", label: "Attribute", names: STUN_A, align: 4 });
+};
+
+export const stunFamily: Family = {
+  udp: { 3478: stun },
+  short: { stun: "STUN" },
+};
