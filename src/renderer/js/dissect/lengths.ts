@@ -121,7 +121,7 @@ function holds({ at, from, to }: LengthSite, { p, del, inside }: Change): boolea
   if (p === from && inside === p && at >= p) {
     return false;
   }
-  return (from <= inside && inside < to) || (inside === to && to === from);
+  return (from <= inside && inside < to) || (p === to && to === from && at < p);
 }
 
 export type GrowResult =

@@ -3,8 +3,13 @@ import type { FamilySamples } from "../samples.ts";
 
 const avtp = (text: string) => ether(0x22f0, fromHex(text));
 
+const HEX = "shown without 0x";
+const FORMAT = "tshark lists the subtype's own header as a layer";
+const HEADER = "the messages are layers of their own";
+const BUS = "tshark lists the bus message in an ACF message as a layer";
+
 export const samples: FamilySamples = {
-  protos: { avtp: "ieee1722", acf_can: "acf-can", acf_can_brief: "acf-can", acf_lin: "acf-lin" },
+  protos: { avtp: "ieee1722", acf_can: "acf", acf_can_brief: "acf", acf_lin: "acf" },
   samples: [
     {
       name: "AVTP audio",
@@ -13,6 +18,10 @@ export const samples: FamilySamples = {
          00000001 00000002 00000003 00000004`,
       ),
       layers: ["avtp"],
+      except: {
+        "/avtp/stream": HEX,
+        aaf: FORMAT,
+      },
     },
     {
       name: "AVTP H.264 video",
@@ -21,6 +30,12 @@ export const samples: FamilySamples = {
          00000010 65 88 84 00 10 20 30 40 50 60 70 80`,
       ),
       layers: ["avtp"],
+      except: {
+        "/avtp/stream": HEX,
+        "/avtp/nal": "tshark lists the unit as a layer",
+        cvf: FORMAT,
+        h264: "the video itself",
+      },
     },
     {
       name: "AVTP clock reference",
@@ -29,6 +44,10 @@ export const samples: FamilySamples = {
          0000000000000001 0000000000000002`,
       ),
       layers: ["avtp"],
+      except: {
+        "/avtp/stream": HEX,
+        crf: FORMAT,
+      },
     },
     {
       name: "AVTP control stream with CAN messages",
@@ -38,6 +57,15 @@ export const samples: FamilySamples = {
          0404 0a 02 00012345 1122334455667788`,
       ),
       layers: ["avtp", "acf_can", "acf_can_brief"],
+      except: {
+        "/avtp": HEADER,
+        "/avtp/stream": HEX,
+        "/acf_can/ts": HEX,
+        tscf: FORMAT,
+        "acf-can": BUS,
+        can: BUS,
+        canfd: BUS,
+      },
     },
     {
       name: "AVTP control messages without time",
@@ -46,11 +74,21 @@ export const samples: FamilySamples = {
          0604 a3 21 1112131415161718 11220000 1002 00 00 01020304`,
       ),
       layers: ["avtp", "acf_lin", "acf"],
+      except: {
+        "/avtp": HEADER,
+        "/avtp/stream": HEX,
+        "/acf_lin/ts": HEX,
+        ntscf: FORMAT,
+        "acf-lin": BUS,
+      },
     },
     {
       name: "AVTP address acquisition",
       frame: avtp(`fe 01 0810 0000000000000000 91e0f0000102 0008 000000000000 0000`),
       layers: ["avtp"],
+      except: {
+        maap: FORMAT,
+      },
     },
   ],
 };

@@ -16,6 +16,9 @@ export function dnp3Frame(control: number, user: Bytes): Uint8Array {
   return join(...blocks);
 }
 
+const LAYER = "tshark lists the whole frame as one layer";
+const APART = "tshark counts these bytes from the start of the message it puts together";
+
 export const samples: FamilySamples = {
   protos: { dnp3_tr: "dnp3", dnp3_app: "dnp3" },
   samples: [
@@ -23,6 +26,15 @@ export const samples: FamilySamples = {
       name: "DNP3 read of class data",
       frame: tcp(20000, dnp3Frame(0xc4, fromHex("c1 c2 01 3c0206 3c0306 3c0406"))),
       layers: ["dnp3", "dnp3_tr", "dnp3_app"],
+      except: {
+        "/dnp3_tr": LAYER,
+        "/dnp3_app": LAYER,
+        "/dnp3_app/actl": APART,
+        "/dnp3_app/fc": APART,
+        "/dnp3_app/obj0": APART,
+        "/dnp3_app/obj1": APART,
+        "/dnp3_app/obj2": APART,
+      },
     },
     {
       name: "DNP3 response of two blocks",
@@ -35,6 +47,14 @@ export const samples: FamilySamples = {
         20000,
       ),
       layers: ["dnp3", "dnp3_tr", "dnp3_app"],
+      except: {
+        "/dnp3_tr": LAYER,
+        "/dnp3_app": LAYER,
+        "/dnp3_app/actl": APART,
+        "/dnp3_app/fc": APART,
+        "/dnp3_app/iin": APART,
+        "/dnp3_app/obj0": APART,
+      },
     },
     {
       name: "DNP3 link status",

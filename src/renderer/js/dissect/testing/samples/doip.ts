@@ -1,7 +1,8 @@
 import { fromHex, join, tcp, udp } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 
-const diagnostic = (text: string, port = 13400, from = 49152) => {
+/** A diagnostic message that carries a UDS one. */
+export const diagnostic = (text: string, port = 13400, from = 49152) => {
   const message = fromHex(text);
   return tcp(
     port,
@@ -9,6 +10,8 @@ const diagnostic = (text: string, port = 13400, from = 49152) => {
     from,
   );
 };
+
+const except = { "/uds/sid": "tshark leaves out the bit of a reply" };
 
 export const samples: FamilySamples = {
   samples: [
@@ -43,11 +46,13 @@ export const samples: FamilySamples = {
       name: "UDS answer",
       frame: diagnostic("62 f186 01", 49152, 13400),
       layers: ["doip", "uds"],
+      except,
     },
     {
       name: "UDS refusal",
       frame: diagnostic("7f 22 31", 49152, 13400),
       layers: ["doip", "uds"],
+      except,
     },
   ],
 };

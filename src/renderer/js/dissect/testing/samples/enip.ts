@@ -3,7 +3,6 @@ import type { FamilySamples } from "../samples.ts";
 
 export const samples: FamilySamples = {
   protos: { enip_io: "enip" },
-  decodeAs: ["udp.port==2222,enip"],
   samples: [
     {
       name: "EtherNet/IP session with a readable context",
@@ -25,6 +24,12 @@ export const samples: FamilySamples = {
       name: "EtherNet/IP I/O",
       frame: udp(2222, fromHex("0200 0280 0800 11223344 07000000 b100 0600 0900 01020304")),
       layers: ["enip_io"],
+      except: {
+        "/enip_io/item0": "tshark lists an item's type in place of the item",
+        "/enip_io/item1": "the same",
+        "/enip_io/item1/cipseq": "tshark learns from the connection's opening that there is one",
+        cipio: "the data of the connection",
+      },
     },
   ],
 };

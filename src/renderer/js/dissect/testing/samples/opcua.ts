@@ -9,6 +9,8 @@ const message = (type: string, ...parts: readonly Uint8Array[]) => {
   return join(type, le(4, 8 + body.length), body);
 };
 
+const COUNTED = "tshark leaves out how long a text is";
+
 export const samples: FamilySamples = {
   samples: [
     {
@@ -22,6 +24,7 @@ export const samples: FamilySamples = {
         ),
       ),
       layers: ["opcua"],
+      except: { "/opcua/urllen": COUNTED },
     },
     {
       name: "OPC UA acknowledgement",
@@ -46,6 +49,7 @@ export const samples: FamilySamples = {
         ),
       ),
       layers: ["opcua"],
+      except: { "/opcua/policylen": COUNTED },
     },
   ],
 };
