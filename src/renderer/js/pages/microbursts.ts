@@ -1,4 +1,222 @@
-import type { Page } from "../types.ts";
-import { unbuilt } from "./unbuilt.ts";
+/** The bursts that a second's average hides: how long they lasted, when, and who sent them. */
 
-export const createMicrobursts = (): Page => unbuilt("Microbursts");
+import type { DetectorStatus, MicroburstReading } from "../../../core/shared/microburst.ts";
+import { EDGE_LAG } from "../chart/historychart.ts";
+import { has, notGenerator, OPT } from "../opts.ts";
+import type { Page, PageContext, PageSignal } from "../types.ts";
+import {
+  card,
+  el,
+  help,
+  resetGraphsButton,
+  select,
+  setText,
+  switchInput,
+  themeColors,
+  toggle,
+} from "../ui.ts";
+import { type WindowScale, windowLabels } from "./microbursts/detector.ts";
+import { createDurations } from "./microbursts/durations.ts";
+import { findings } from "./microbursts/findings.ts";
+import { createGaps, measuresGaps } from "./microbursts/gaps.ts";
+import { DetectorPort, type Ports } from "./microbursts/port.ts";
+import { createSenders } from "./microbursts/senders.ts";
+import { createTimeline } from "./microbursts/timeline.ts";
+
+const FIRST_FPGA = 353;
+const TICK_MS = 66;
+
+const WINDOW_HELP =
+  "The line on each port's chart is the busiest that the link was over a short window; this chooses how short. The detector measures all three windows at once: the choice only changes which one is drawn. A short window shows the sharp bursts that a switch buffer has to absorb, a longer one smooths them towards the average. At 1 Gb/s each window is eight times longer, so that it holds the same amount of traffic.";
+
+export function createMicrobursts(context: PageContext): Page {
+  const id = context.deviceId();
+  const signal: PageSignal = { busy: false, alert: false, good: false };
+  const ports: Ports = [new DetectorPort(0), new DetectorPort(1)];
+  let takenAt = 0;
+  let ticking = 0;
+
+  const switches = ports.map((port) =>
+    toggle(`Watch port ${port.letter}`, false, (on) => watch(port, on)),
+  );
+  const peakWindow = select(
+    windowLabels(1).map((label, k) => [k, label]),
+    1,
+    (chosen) => showWindow(Number(chosen)),
+  );
+  const peakChoice = el(
+    "span",
+    { class: "labelled" },
+    el("label", { class: "labelled" }, el("span", { text: "Peak window" }), peakWindow),
+    help(WINDOW_HELP),
+  );
+  const durations = createDurations(ports);
+  const timelines = ports.map((port) => createTimeline(context, port, () => clearPort(port)));
+  const gaps = ports.map((port) => createGaps(id, port));
+  const senders = createSenders(context, ports);
+
+  const root = el(
+    "div",
+    { class: "page microbursts" },
+    card(
+      el(
+        "div",
+        { class: "detector-bar" },
+        switches,
+        peakChoice,
+        el("span", { class: "spacer" }),
+        resetGraphsButton(() => ports.forEach(clearPort)),
+      ),
+      durations.chart.canvas,
+      el("div", { class: "port-lines" }, durations.lines),
+    ),
+    timelines.map((timeline) => timeline.root),
+    gaps.map((gap) => gap.root),
+    senders.root,
+  );
+
+  function showCards(): void {
+    for (const { index, watching, ifgSeen } of ports) {
+      const [timeline, gap, line] = [timelines[index], gaps[index], durations.lines[index]];
+      if (timeline) timeline.root.hidden = !watching;
+      if (gap) gap.root.hidden = !(watching && ifgSeen);
+      if (line) line.hidden = !watching;
+    }
+    const any = ports.some(({ watching }) => watching);
+    senders.root.hidden = !any;
+    peakChoice.hidden = !any;
+  }
+
+  function showWindow(chosen: number): void {
+    for (const timeline of timelines) timeline.showWindow(chosen);
+  }
+
+  function relabelWindows(): void {
+    for (const timeline of timelines) timeline.relabel();
+    durations.relabel();
+    senders.relabel();
+    const scales = [...new Set(ports.map(({ winScale }) => winScale))].sort();
+    for (const [k, option] of [...peakWindow.options].entries()) {
+      setText(option, scales.map((scale: WindowScale) => windowLabels(scale)[k]).join(" / "));
+    }
+  }
+
+  /** A port starts from nothing, whichever way its switch was flipped. */
+  function watch(port: DetectorPort, on: boolean): void {
+    port.wanted = on;
+    port.watching = on;
+    clearPort(port);
+    showCards();
+    void kelvane.microburstEnable(id, port.index, on);
+  }
+
+  function clearPort(port: DetectorPort): void {
+    port.clear();
+    timelines[port.index]?.chart.clear();
+    gaps[port.index]?.chart.clear();
+    senders.clearMarks(port.index);
+    durations.renderHistLine(port, 0);
+  }
+
+  function takeStatus(port: DetectorPort, now: number, status: DetectorStatus): void {
+    const { enabled, bytesPerClock, windowScale = 1 } = status;
+    const watching = port.wanted ?? enabled;
+    if (watching !== port.watching) {
+      port.watching = watching;
+      showCards();
+    }
+    port.bpc = bytesPerClock;
+    if (windowScale !== port.winScale) {
+      port.winScale = windowScale;
+      relabelWindows();
+    }
+    // a reading taken before the unit took the change does not flip the switch back
+    if (port.wanted === null || port.wanted === enabled) {
+      port.wanted = null;
+      const control = switches[port.index];
+      if (control) switchInput(control).checked = enabled;
+    }
+    timelines[port.index]?.takeStatus(now, status);
+  }
+
+  function takeSeconds(port: DetectorPort, now: number, reading: MicroburstReading): void {
+    const seconds = reading.summaries?.[port.index] ?? [reading.summary?.[port.index] ?? null];
+    for (const taken of port.takeSeconds(now, seconds)) {
+      const { second } = taken;
+      if (second.bursts > 0) {
+        signal.alert = true;
+        signal.alertWhy = "bursts recorded";
+      }
+      if (!port.ifgSeen && measuresGaps(second)) {
+        port.ifgSeen = true;
+        showCards();
+      }
+      durations.renderHistLine(port, second.bursts);
+      gaps[port.index]?.takeSecond(taken);
+      timelines[port.index]?.takeSecond(taken);
+    }
+  }
+
+  /** Charts that nobody sees are left alone. */
+  function tick(): void {
+    const now = Date.now() / 1000 - EDGE_LAG;
+    for (const [index, timeline] of timelines.entries()) {
+      timeline.chart.setMarks(senders.marksOf(index === 0 ? 0 : 1, now));
+    }
+    for (const { root: holder, chart } of [...timelines, ...gaps]) {
+      if (!holder.hidden && !holder.isFolded()) chart.tick();
+    }
+  }
+
+  function paint(): void {
+    const theme = themeColors();
+    for (const part of [durations, ...timelines, ...gaps]) part.paint(theme);
+  }
+
+  showWindow(1);
+  showCards();
+  paint();
+
+  return {
+    title: "Microbursts",
+    root,
+    signal,
+    available: (device) =>
+      has(device, OPT.SFP) && (device.fpga ?? 0) >= FIRST_FPGA && notGenerator(device),
+
+    mount() {
+      for (const { rate } of timelines) rate.recall();
+      void loadRates();
+      paint();
+      senders.refreshSenders();
+      for (const { chart } of [durations, ...timelines, ...gaps]) chart.resize();
+      tick();
+      ticking = window.setInterval(tick, TICK_MS);
+    },
+
+    unmount: () => clearInterval(ticking),
+
+    onSample(reading) {
+      // showing the page hands it the newest reading again
+      if (reading.at === takenAt) return;
+      takenAt = reading.at;
+      const now = reading.at / 1000;
+      for (const port of ports) {
+        const status = reading.microburst?.[port.index];
+        if (status) takeStatus(port, now, status);
+        takeSeconds(port, now, reading);
+        if (status) timelines[port.index]?.showState(status);
+      }
+      if (reading.microburst) signal.busy = ports.some(({ watching }) => watching);
+      if (reading.senders?.length) senders.ingest(reading.senders);
+    },
+
+    onTheme: paint,
+
+    report: () => findings({ ports, durations, timelines, gaps, senders: senders.covered() }),
+  };
+
+  async function loadRates(): Promise<void> {
+    for (const { rate } of timelines) await rate.load();
+  }
+}

@@ -1,0 +1,78 @@
+/** A sender's figures, and how they are written. */
+
+import type { SenderRow } from "../../../../core/shared/microburst.ts";
+import { twoDigits } from "../../chart/agechart/axis.ts";
+import { t } from "../../i18n.ts";
+import { fixed } from "../../locale.ts";
+import { clocksToUs } from "./detector.ts";
+import type { SenderSum } from "./fold.ts";
+
+type Figures = SenderRow | SenderSum;
+
+export interface Metrics {
+  /** The longest unbroken stretch at 100 % of the link, in µs. */
+  readonly flat: number;
+  /** How long the bursts of the longest second lasted, in µs. */
+  readonly dur: number;
+  /** A burst's bytes. */
+  readonly bytes: number;
+  /** The hardest-pushing burst, in percent of the link. */
+  readonly load: number;
+}
+
+export const burstTime = (of: Figures): number =>
+  clocksToUs("durMax" in of ? of.durMax : of.clocksSum);
+
+/** `bpc`: the port's bytes a clock. */
+export const metricVals = (of: Figures, bpc: number): Metrics => ({
+  flat: clocksToUs(of.satMax),
+  dur: burstTime(of),
+  bytes: of.bursts === 0 ? 0 : of.bytesSum / of.bursts,
+  load: loadOf(of.maxLoadBytes, of.maxLoadClocks, bpc),
+});
+
+const loadOf = (bytes: number, clocks: number, bpc: number) =>
+  clocks === 0 ? 0 : Math.min(100, (100 * bytes) / (clocks * bpc));
+
+/** The bursts that nobody dominated, in a second that told nothing else of them. */
+export const isBlind = ({ multi, satSum, bytesSum, clocksSum }: Figures): boolean =>
+  multi && satSum === 0 && bytesSum === 0 && clocksSum === 0;
+
+export const senderName = ({ multi, hasIp, ip, mac }: Figures): string =>
+  multi ? t("Port Oversubscription") : (hasIp && ip) || mac;
+
+export function durationText(us: number): string {
+  if (us < 1) return `${fixed(us * 1000)} ns`;
+  if (us < 1e3) return `${fixed(us, 1)} us`;
+  return us < 1e6 ? `${fixed(us / 1e3, 2)} ms` : `${fixed(us / 1e6, 2)} s`;
+}
+
+export function bytesText(bytes: number): string {
+  if (bytes >= 1e9) return `${fixed(bytes / 1e9, 1)} GB`;
+  if (bytes >= 1e6) return `${fixed(bytes / 1e6, 1)} MB`;
+  return bytes >= 1e3 ? `${fixed(bytes / 1e3, 1)} kB` : `${Math.round(bytes)} B`;
+}
+
+export const percentText = (load: number): string => `${fixed(load, 1)} %`;
+
+/** Local time, day and month first whatever the system's way is. */
+export function dateText(when: number): string {
+  const at = new Date(when * 1000);
+  const day = [at.getDate(), at.getMonth() + 1].map(twoDigits).join("/");
+  return `${day} ${[at.getHours(), at.getMinutes(), at.getSeconds()].map(twoDigits).join(":")}`;
+}
+
+/** From "Bursts" to "Load max". */
+export function figureCells(of: Figures, bpc: number): (string | number)[] {
+  if (isBlind(of)) return [of.bursts, ...Array<string>(6).fill("-")];
+  const { flat, dur, bytes, load } = metricVals(of, bpc);
+  return [
+    of.bursts,
+    durationText(dur),
+    durationText(of.bursts === 0 ? 0 : clocksToUs(of.satSum) / of.bursts),
+    durationText(flat),
+    bytesText(bytes),
+    percentText(loadOf(of.bytesSum, of.clocksSum, bpc)),
+    percentText(load),
+  ];
+}

@@ -1,0 +1,86 @@
+/** What one port's detector has found, as far as the readings told. */
+
+import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
+import type { PortIndex } from "../../ui/units.ts";
+import { BINS, CLOCKS_PER_SECOND, WINDOW_CLOCKS, type WindowScale } from "./detector.ts";
+
+/** A second that the detector finished, and when it is drawn: seconds since the epoch. */
+export interface TimedSecond {
+  readonly at: number;
+  readonly second: SecondSummary;
+}
+
+/** In percent of the link: the bandwidth, and the peak over each window. */
+export type Load = [bandwidth: number, ...peaks: number[]];
+
+const percent = (part: number, whole: number) => Math.min(100, (100 * part) / whole);
+
+export class DetectorPort {
+  readonly letter: "A" | "B";
+  /** What the switch was last asked for, until a reading reports the detector in that state. */
+  wanted: boolean | null = null;
+  watching = false;
+  /** The port has told the gaps between its frames at least once. */
+  ifgSeen = false;
+  winScale: WindowScale = 1;
+  /** Bytes a detector clock, at the rate that the detector measures against. */
+  bpc = 8;
+
+  /** Bursts by duration, and all of them, since the port was last cleared. */
+  hist: number[] = [];
+  secBursts = 0;
+  /** The share of the last second at 100 % of the link, in percent. */
+  lastSat = 0;
+
+  private lastSeq = -1;
+  private lastTick = 0;
+  private prev: { readonly at: number; readonly wire: number } | null = null;
+
+  constructor(readonly index: PortIndex) {
+    this.letter = index === 0 ? "A" : "B";
+    this.clear();
+  }
+
+  clear(): void {
+    this.hist = Array<number>(BINS).fill(0);
+    this.secBursts = 0;
+  }
+
+  /**
+   * Counts the seconds of a reading that were not taken yet. They are a second apart, the last one
+   * at the reading's own time.
+   */
+  takeSeconds(now: number, seconds: readonly (SecondSummary | null)[]): TimedSecond[] {
+    return seconds.flatMap((second, place) => {
+      if (!second || second.sequence === this.lastSeq) return [];
+      const at = Math.max(this.lastTick + 0.001, now - (seconds.length - 1 - place));
+      this.lastTick = at;
+      this.lastSeq = second.sequence;
+      this.secBursts += second.bursts;
+      for (const [bin, count] of second.hist.entries()) {
+        this.hist[bin] = (this.hist[bin] ?? 0) + count;
+      }
+      this.lastSat = (100 * second.saturatedClocks) / CLOCKS_PER_SECOND;
+      return [{ at, second }];
+    });
+  }
+
+  loadOf({ wireBytes, winPeakBytes }: SecondSummary): Load {
+    const peaks = WINDOW_CLOCKS.map((clocks, k) =>
+      percent(winPeakBytes[k] ?? 0, clocks * this.winScale * this.bpc),
+    );
+    return [percent(wireBytes, CLOCKS_PER_SECOND * this.bpc), ...peaks];
+  }
+
+  /** From the running count of a detector that tells no seconds. */
+  bandwidthPercent(now: number, { wireBytes, bytesPerClock }: DetectorStatus): number {
+    const { prev } = this;
+    this.prev = { at: now, wire: wireBytes };
+    if (!prev || now <= prev.at) return 0;
+    const bytes = (wireBytes - prev.wire) >>> 0; // a 32-bit counter that wraps
+    return percent(bytes, (now - prev.at) * CLOCKS_PER_SECOND * bytesPerClock);
+  }
+}
+
+/** A port for A and one for B. */
+export type Ports = readonly [DetectorPort, DetectorPort];

@@ -1,0 +1,104 @@
+/** The senders of every second that the detectors told: for the session, and for any window. */
+
+import type { SenderEntry } from "../../../../core/shared/microburst.ts";
+import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PortIndex } from "../../ui/units.ts";
+import {
+  type Folds,
+  foldEvent,
+  forgetLeast,
+  RECENT_CAP,
+  type SenderEvent,
+  TIMES_CAP,
+} from "./fold.ts";
+
+/** Held a port: a day of seconds, and so many entries in them. */
+const SECONDS_GUARD = 86_400;
+const ENTRIES_GUARD = 250_000;
+
+interface HeldSecond {
+  readonly when: number;
+  readonly unattributed: number;
+  readonly events: readonly SenderEvent[];
+}
+
+export interface CoveredFold {
+  readonly folds: Folds;
+  /** Per port, the seconds covered, and the hash collisions in them. */
+  readonly sampled: PerPort<number>;
+  readonly unattributed: PerPort<number>;
+}
+
+const nothing = (): CoveredFold => ({ folds: new Map(), sampled: [0, 0], unattributed: [0, 0] });
+
+/** Cuts in steps, so that a full list is not moved at every second. */
+function keepNewest(list: unknown[], cap: number): void {
+  if (list.length > cap * 1.1) list.splice(0, list.length - cap);
+}
+
+export class SenderStore {
+  private run = nothing();
+  private seconds: PerPort<HeldSecond[]> = [[], []];
+  private entriesHeld: PerPort<number> = [0, 0];
+  private readonly lastSeq: PerPort<number> = [-1, -1];
+  private events = 0;
+
+  ingestSecond({ port: from, at, sequence, unattributed, entries }: SenderEntry): void {
+    const port: PortIndex = from & 1 ? 1 : 0;
+    if (sequence === this.lastSeq[port]) return;
+    this.lastSeq[port] = sequence;
+    const when = at / 1000;
+    const events = entries.map((entry) => ({ key: `#${++this.events}`, when, entry }));
+    this.hold(port, { when, unattributed, events });
+
+    this.run.sampled[port]++;
+    this.run.unattributed[port] += unattributed;
+    for (const event of events) {
+      const { recent, times } = foldEvent(this.run.folds, port, event);
+      keepNewest(recent, RECENT_CAP);
+      keepNewest(times, TIMES_CAP);
+    }
+    forgetLeast(this.run.folds);
+  }
+
+  private hold(port: PortIndex, second: HeldSecond): void {
+    const held = this.seconds[port];
+    held.push(second);
+    this.entriesHeld[port] += second.events.length;
+    while (held.length > SECONDS_GUARD || this.entriesHeld[port] > ENTRIES_GUARD) {
+      this.entriesHeld[port] -= held.shift()?.events.length ?? 0;
+    }
+  }
+
+  /**
+   * The senders of the last `window` seconds, or of the session for 0. The session is folded as its
+   * seconds arrive: a day of it costs no more than a minute.
+   */
+  currentFold(window: number): CoveredFold {
+    if (window === 0) return this.run;
+    const covered = nothing();
+    const cutoff = Date.now() / 1000 - window;
+    for (const port of [0, 1] as const) {
+      const held = this.seconds[port];
+      for (let place = held.length - 1; place >= 0; place--) {
+        const second = held[place];
+        if (!second || second.when < cutoff) break;
+        covered.sampled[port]++;
+        covered.unattributed[port] += second.unattributed;
+        for (const event of second.events) foldEvent(covered.folds, port, event);
+      }
+    }
+    for (const { recent, times } of covered.folds.values()) {
+      recent.reverse();
+      times.reverse();
+    }
+    forgetLeast(covered.folds);
+    return covered;
+  }
+
+  clear(): void {
+    this.run = nothing();
+    this.seconds = [[], []];
+    this.entriesHeld = [0, 0];
+  }
+}
