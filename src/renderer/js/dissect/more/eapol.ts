@@ -59,9 +59,10 @@ const eapol: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   const type = f[at + 1] ?? 0;
   const title = `802.1X Authentication, ${nameOf(EAPOL_T, type) ?? type}`;
-  const made = push(ctx, layer("eapol", title, at, end - at));
+  const made = push(ctx, layer("eapol", title, at, 0));
   let o = readSpec(f, made, at, end, HEADER);
   const stop = Math.min(o + be16(f, at + 2), end);
+  made.len = stop - at;
   if (type === EAP_PACKET && stop - at >= 8) {
     o = readSpec(f, made, o, stop, EAP);
   } else if (type === MKA_PACKET && stop - at >= 8) {

@@ -1,0 +1,18 @@
+import { be, fromHex, ipv4, join, withSum } from "../frames.ts";
+import type { FamilySamples } from "../samples.ts";
+
+/** Tshark knows the protocol only when it is sent to all routers. */
+function hello(payload: Uint8Array): Uint8Array {
+  const head = [...be(2, 1985), ...be(2, 1985), ...be(2, 8 + payload.length), 0, 0];
+  return withSum(ipv4(17, join(head, payload), "e0000002"), 6);
+}
+
+export const samples: FamilySamples = {
+  samples: [
+    {
+      name: "HSRP hello of the active router",
+      frame: hello(join(fromHex("00 00 10 03 0a 78 01 00"), "cisco\0\0\0", fromHex("0a000001"))),
+      layers: ["hsrp"],
+    },
+  ],
+};
