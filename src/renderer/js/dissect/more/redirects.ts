@@ -4,10 +4,11 @@ import { asData, type Family, sets, tcpApp } from "../sets.ts";
 // Ports whose protocol another dissector already reads.
 
 const dns: Dissector = (ctx, at, end) => sets.proto.dns(ctx, at, end);
+const adp: Dissector = (ctx, at, end) => sets.more.adp(ctx, at, end);
 const modbus: Dissector = (ctx, at, end) => (tcpApp(502) ?? asData)(ctx, at, end);
 
 export const redirects: Family = {
-  // mDNS and LLMNR, and Modbus over UDP.
-  udp: { 5353: dns, 5355: dns, 502: modbus },
+  // mDNS and LLMNR, Modbus over UDP, AVDECC discovery over UDP.
+  udp: { 5353: dns, 5355: dns, 502: modbus, 17185: adp },
   short: {},
 };
