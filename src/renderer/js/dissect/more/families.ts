@@ -1,34 +1,78 @@
 import type { Family, MoreEntries } from "../sets.ts";
+import { adp, adpFamily } from "./adp.ts";
+import { a429, a429Family } from "./arinc429.ts";
+import { a825Family } from "./arinc825.ts";
+import { autosarPduFamily } from "./autosarpdu.ts";
 import { bfdFamily } from "./bfd.ts";
 import { bgpFamily } from "./bgp.ts";
+import { capwapFamily } from "./capwap.ts";
+import { cclinkFamily } from "./cclink.ts";
+import { ccsdsFamily } from "./ccsds.ts";
 import { dhcpv6Family } from "./dhcpv6.ts";
+import { disFamily } from "./dis.ts";
+import { dlmsFamily } from "./dlms.ts";
+import { dlrFamily } from "./dlr.ts";
 import { dtlsFamily } from "./dtls.ts";
 import { eapolFamily } from "./eapol.ts";
+import { ecatMailbox } from "./ecatmailbox.ts";
 import { eigrpFamily } from "./eigrp.ts";
+import { ffhseFamily } from "./ffhse.ts";
 import { glbpFamily } from "./glbp.ts";
 import { homeplugFamily } from "./homeplug.ts";
 import { hsrpFamily } from "./hsrp.ts";
+import { hsrPrpFamily, prpTrailer } from "./hsrprp.ts";
 import { igmpFamily } from "./igmp.ts";
 import { ah, ipsecFamily } from "./ipsec.ts";
+import { ipslaFamily } from "./ipsla.ts";
+import { irig106Family } from "./irig106.ts";
 import { isakmpFamily } from "./isakmp.ts";
+import { knxFamily } from "./knx.ts";
 import { l2tpFamily } from "./l2tp.ts";
 import { lacpFamily } from "./lacp.ts";
+import { ldpFamily } from "./ldp.ts";
 import { llc, llcFamily } from "./llc.ts";
+import { lonipFamily } from "./lonip.ts";
 import { loopFamily } from "./loop.ts";
 import { macsecFamily } from "./macsec.ts";
+import { matterFamily } from "./matter.ts";
+import { mbusFamily } from "./mbus.ts";
+import { mmsFamily } from "./mms.ts";
+import { modbusRtuFamily } from "./modbusrtu.ts";
+import { mqttsnFamily } from "./mqttsn.ts";
+import { mrpFamily } from "./mrp.ts";
 import { nbnsFamily } from "./nbns.ts";
+import { netflowFamily } from "./netflow.ts";
 import { ospfFamily } from "./ospf.ts";
+import { pcpFamily } from "./pcp.ts";
 import { pimFamily } from "./pim.ts";
+import { alarm, alarmFamily } from "./pnalarm.ts";
 import { pppoeFamily } from "./pppoe.ts";
+import { ptcp, ptcpFamily } from "./ptcp.ts";
 import { quicFamily } from "./quic.ts";
 import { radiusFamily } from "./radius.ts";
+import { rdpFamily } from "./rdp.ts";
 import { redirects } from "./redirects.ts";
+import { rgooseFamily } from "./rgoose.ts";
 import { ripFamily } from "./rip.ts";
+import { rmcpFamily } from "./rmcp.ts";
+import { rtpsFamily } from "./rtps.ts";
+import { sercosFamily } from "./sercos.ts";
+import { slmpFamily } from "./slmp.ts";
+import { smbFamily } from "./smb.ts";
+import { srtpFamily } from "./srtp.ts";
+import { sshFamily } from "./ssh.ts";
+import { stanagFamily } from "./stanag4586.ts";
 import { stunFamily } from "./stun.ts";
+import { synchrophasorFamily } from "./synchrophasor.ts";
 import { tacacsFamily } from "./tacacs.ts";
 import { telnetFamily } from "./telnet.ts";
+import { textServicesFamily } from "./textservices.ts";
+import { ttethernetFamily } from "./ttethernet.ts";
+import { uadpFamily } from "./uadp.ts";
 import { vrrpFamily } from "./vrrp.ts";
+import { websocketFamily } from "./websocket.ts";
 import { wolFamily } from "./wol.ts";
+import { zabbixFamily } from "./zabbix.ts";
 
 /** The families of the second protocol set. */
 export const families: readonly Family[] = [
@@ -62,10 +106,59 @@ export const families: readonly Family[] = [
   telnetFamily,
   vrrpFamily,
   wolFamily,
+  adpFamily,
+  a429Family,
+  a825Family,
+  autosarPduFamily,
+  capwapFamily,
+  cclinkFamily,
+  ccsdsFamily,
+  disFamily,
+  dlmsFamily,
+  dlrFamily,
+  ffhseFamily,
+  ipslaFamily,
+  irig106Family,
+  knxFamily,
+  ldpFamily,
+  lonipFamily,
+  matterFamily,
+  mbusFamily,
+  mmsFamily,
+  modbusRtuFamily,
+  mqttsnFamily,
+  mrpFamily,
+  netflowFamily,
+  pcpFamily,
+  alarmFamily,
+  ptcpFamily,
+  rdpFamily,
+  rgooseFamily,
+  rmcpFamily,
+  rtpsFamily,
+  hsrPrpFamily,
+  sercosFamily,
+  slmpFamily,
+  smbFamily,
+  srtpFamily,
+  sshFamily,
+  stanagFamily,
+  synchrophasorFamily,
+  textServicesFamily,
+  ttethernetFamily,
+  uadpFamily,
+  websocketFamily,
+  zabbixFamily,
 ];
 
 /** Its dissectors that others call by name. */
 export const entries: Partial<MoreEntries> = {
   ah,
   llc,
+  adp,
+  a429,
+  ecatMailbox,
+  alarm,
+  ptcp,
+  prpTrailer,
 };

@@ -1,0 +1,44 @@
+import { type Names, nameOf } from "../bytes.ts";
+import type { Family } from "../sets.ts";
+import { fixed } from "./readers.ts";
+
+//  subtype 1 | version 1 | type 1 | port 1 | address 4 | sequence 4 |
+//  Beacon: state 1 | precedence 1 | interval 4 | timeout 4 | reserved 20
+
+const KNOWN: readonly (readonly [number, string])[] = [
+  [1, "Beacon"],
+  [2, "Neighbor_Check_Request"],
+  [3, "Neighbor_Check_Response"],
+];
+
+const FRAME_TYPE: Names = new Map(KNOWN);
+const TITLE: Names = new Map([...KNOWN, [4, "Link_Status/Neighbor_Status"]]);
+const RING_STATE: Names = [undefined, "Ring Normal", "Ring Fault"];
+
+function title(f: Uint8Array, at: number): string {
+  const type = f[at + 2] ?? 0;
+  return `Device Level Ring, ${nameOf(TITLE, type) ?? type}`;
+}
+
+const dlr = fixed(
+  "dlr",
+  title,
+  [
+    ["sub", "Ring Sub-Type", 1, "hex"],
+    ["pver", "Ring Protocol Version", 1],
+    ["ftype", "Frame Type", 1, "hex", { map: FRAME_TYPE }],
+    ["port", "Source Port", 1],
+    ["srcip", "Source IP", 4, "ip4"],
+    ["seq", "Sequence Id", 4],
+    ["state", "Ring State", 1, "u", { map: RING_STATE }],
+    ["prio", "Supervisor Precedence", 1],
+    ["interval", "Beacon Interval (µs)", 4],
+    ["timeout", "Beacon Timeout (µs)", 4],
+  ],
+  { rest: "Reserved" },
+);
+
+export const dlrFamily: Family = {
+  etype: { 32993: dlr },
+  short: { dlr: "DLR" },
+};

@@ -1,0 +1,39 @@
+import type { Names } from "../bytes.ts";
+import { type Dissector, layer, push } from "../nodes.ts";
+import type { Family } from "../sets.ts";
+import { crcModbus } from "./crc16.ts";
+import { crcField, readSpec, type SpecRow } from "./readers.ts";
+
+//  unit 1 | function 1 | reference 2 | count 2 | … | CRC 2, little-endian
+
+const CRC = 2;
+const SHORTEST = 4;
+
+const FUNCTION: Names = new Map([
+  [3, "Read Holding Registers"],
+  [4, "Read Input Registers"],
+  [6, "Write Single Register"],
+  [16, "Write Multiple Registers"],
+]);
+
+const ROWS: readonly SpecRow[] = [
+  ["unit", "Unit ID", 1],
+  ["fc", "Function Code", 1, "u", { map: FUNCTION }],
+  ["ref", "Reference Number", 2],
+  ["count", "Word Count", 2],
+];
+
+const modbusRtu: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const made = push(ctx, layer("mbrtu", "Modbus RTU (over TCP)", at, end - at));
+  const crc = end - CRC;
+  readSpec(f, made, at, crc, ROWS);
+  if (end - at >= SHORTEST) {
+    made.children.push(crcField("crc", "CRC-16", f, crc, at, crc, crcModbus, true));
+  }
+};
+
+export const modbusRtuFamily: Family = {
+  tcp: { 1502: modbusRtu },
+  short: { mbrtu: "Modbus RTU" },
+};

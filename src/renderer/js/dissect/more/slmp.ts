@@ -1,0 +1,59 @@
+import { be16, le16, le24, type Names } from "../bytes.ts";
+import { type Dissector, layer, push } from "../nodes.ts";
+import type { Family } from "../sets.ts";
+import { readSpec, type SpecRow } from "./readers.ts";
+
+//  subheader 2 | network 1 | controller 1 | module 2 | station 1 | length 2, from here on |
+//  Request: timer 2 | command 2 | subcommand 2 | device 3 | code 1 | points 2 | …
+//  Words stand least significant byte first, but for the subheader.
+
+const REQUEST = 0x5000;
+const LENGTH_AT = 7;
+
+const COMMAND: Names = new Map([
+  [0x0401, "Device Read (batch)"],
+  [0x1401, "Device Write (batch)"],
+  [0x0101, "Read Type Name"],
+]);
+
+const DEVICE: Names = new Map([
+  [0xa8, "D (data register)"],
+  [0x90, "M (internal relay)"],
+  [0x9c, "X (input)"],
+  [0x9d, "Y (output)"],
+]);
+
+const HEAD: readonly SpecRow[] = [
+  ["sub", "Subheader", 2, "hex"],
+  ["net", "Network No.", 1],
+  ["pc", "PC No.", 1, "hex"],
+  ["io", "Request destination module I/O No.", 2, "lehex"],
+  ["stn", "Request destination module station No.", 1],
+  ["len", "Request data length", 2, "le", { len: (at, _f, n) => [at + 2, at + 2 + n] }],
+];
+
+const REQUEST_ROWS: readonly SpecRow[] = [
+  ["timer", "Monitoring timer", 2, "le"],
+  ["cmd", "Command", 2, "lehex", { map: COMMAND }],
+  ["subcmd", "Subcommand", 2, "lehex"],
+  ["dev", "Head device No.", 3, le24],
+  ["code", "Device code", 1, "hex", { map: DEVICE }],
+  ["points", "Number of device points", 2, "le"],
+];
+
+const slmp: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  const asks = be16(f, at) === REQUEST;
+  const title = `Seamless Message Protocol (MELSEC), 3E ${asks ? "request" : "response"}`;
+  const made = push(ctx, layer("slmp", title, at, end - at));
+  const from = readSpec(f, made, at, end, HEAD);
+  if (asks) {
+    readSpec(f, made, from, Math.min(from + le16(f, at + LENGTH_AT), end), REQUEST_ROWS);
+  }
+};
+
+export const slmpFamily: Family = {
+  udp: { 5007: slmp },
+  tcp: { 5007: slmp },
+  short: { slmp: "SLMP" },
+};

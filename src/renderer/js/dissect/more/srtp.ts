@@ -1,0 +1,22 @@
+import type { Family } from "../sets.ts";
+import { fixed } from "./readers.ts";
+
+//  type 1 | reserved 1 | sequence 2 | reserved 4 | text length 2 | …
+
+const srtp = fixed(
+  "srtp",
+  "GE SRTP",
+  [
+    ["type", "Packet Type", 1, "hex"],
+    ["rsv", "Reserved", 1],
+    ["seq", "Sequence Number", 2, "le"],
+    ["rsv2", "Reserved", 4, "bytes"],
+    ["len", "Text Length", 2, "le"],
+  ],
+  { rest: "Message" },
+);
+
+export const srtpFamily: Family = {
+  tcp: { 18245: srtp },
+  short: { srtp: "SRTP" },
+};

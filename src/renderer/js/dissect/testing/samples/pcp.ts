@@ -1,0 +1,17 @@
+import { fromHex, udp } from "../frames.ts";
+import type { FamilySamples } from "../samples.ts";
+
+export const samples: FamilySamples = {
+  protos: { pcp: "portcontrol" },
+  samples: [
+    {
+      name: "PCP MAP request",
+      frame: udp(
+        5351,
+        fromHex(`02 01 0000 00000e10 00000000000000000000ffff0a000001
+          0102030405060708090a0b0c 06 000000 0050 0000 00000000000000000000ffff00000000`),
+      ),
+      layers: ["pcp"],
+    },
+  ],
+};
