@@ -1,29 +1,6 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { main } from "./frame.ts";
+import { expect, test } from "vitest";
 import { HELP } from "./help.ts";
-
-let printed = "";
-beforeEach(() => {
-  vi.spyOn(console, "log").mockImplementation(() => {});
-  vi.spyOn(process.stdout, "write").mockImplementation((text) => {
-    printed += text;
-    return true;
-  });
-});
-afterEach(() => vi.restoreAllMocks());
-
-/** Runs a command line on the simulated units. */
-async function run(line: string): Promise<{ code: number; output: string }> {
-  printed = "";
-  const code = await main(line.split(" "));
-  return { code, output: printed };
-}
-
-async function answer(line: string): Promise<Record<string, unknown>> {
-  return JSON.parse((await run(`${line} --json`)).output);
-}
-
-const TAP = "Kelvane Heron+ 00:00:5e:00:53:10";
+import { answer, run, TAP } from "./testing.ts";
 
 test("the usage text wins over any command", async () => {
   expect(await run("pktgen start --help")).toEqual({ code: 0, output: HELP });

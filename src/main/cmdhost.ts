@@ -20,6 +20,11 @@ export function relay(args: readonly string[]): void {
   process.stdin.on("end", () => {
     if (!process.stdin.isTTY) send({ stdinEnd: true });
   });
+  // This process ends with its child. A terminal interrupts both by itself.
+  process.on("SIGINT", () => {});
+  for (const signal of ["SIGTERM", "SIGHUP"] as const) {
+    process.on(signal, () => child.kill(signal));
+  }
   // A child that was killed has not done its work.
   child.on("exit", (code) => process.exit(code ?? 1));
   child.on("error", (error) => {
