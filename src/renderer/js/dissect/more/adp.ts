@@ -46,6 +46,5 @@ export const adp = fixed(
 );
 
 export const adpFamily: Family = {
-  udp: { 17185: adp },
   short: { adp: "AVDECC ADP" },
 };
