@@ -17,7 +17,7 @@ export function featuresOf(unit: UnitDescription): capture.DeviceFeatures {
 export function turn(
   features: capture.DeviceFeatures,
   opts: Options,
-  switches: readonly (readonly [name: string, field: FeatureField])[],
+  switches: readonly (readonly [name: string, field: FeatureField, ...rest: unknown[]])[],
 ): string[] {
   const changes: string[] = [];
   for (const [name, field] of switches) {

@@ -14,7 +14,7 @@ import {
   type Vocabulary,
 } from "./labels.ts";
 import { render } from "./render.ts";
-import { has, pick, refuse, unitLine, unitRecord } from "./units.ts";
+import { has, pick, refuse, report } from "./units.ts";
 
 interface StructureReader {
   /** What the refusal says the unit has not. */
@@ -81,29 +81,16 @@ function run(reader: StructureReader, { opts }: Call): Answer {
     return refuse(unit, reader.noun);
   }
   const record = reader.read?.(unit.handle);
-  if (record) {
-    return {
-      record: { ...unitRecord(unit), ...record },
-      text: [unitLine(unit), ...render(reader.vocabulary, record)],
-    };
-  }
+  if (record) return report(unit, render(reader.vocabulary, record), record);
   const all = reader.readPorts?.(unit.handle) ?? [null, null];
   const ports = (opts.has("port") ? [portOf(opts)] : [0, 1]).map((port) => ({
     port: letter(port),
     record: all[port],
   }));
   if (!ports.some((port) => port.record)) return die("the device did not answer");
-  return {
-    record: {
-      ...unitRecord(unit),
-      ports: ports.map(({ port, record }) => ({ port, ...record })),
-    },
-    text: [
-      unitLine(unit),
-      ...ports.flatMap(({ port, record }) => [
-        `Port ${port}:`,
-        ...(record ? render(reader.vocabulary, record) : ["\tno answer"]),
-      ]),
-    ],
-  };
+  const lines = ports.flatMap(({ port, record }) => [
+    `Port ${port}:`,
+    ...(record ? render(reader.vocabulary, record) : ["\tno answer"]),
+  ]);
+  return report(unit, lines, { ports: ports.map(({ port, record }) => ({ port, ...record })) });
 }

@@ -70,11 +70,7 @@ function show(unit: UnitDescription, block: capture.DeviceFeatures): Answer {
 }
 
 function set(unit: UnitDescription, block: capture.DeviceFeatures, opts: Options): Answer {
-  const changes = turn(
-    block,
-    opts,
-    SWITCHES.map(([name, field]) => [name, field]),
-  );
+  const changes = turn(block, opts, SWITCHES);
   const slicing = inRange(opts, "slicing", 0, LONGEST, `slicing takes a length of 0 to ${LONGEST}`);
   if (slicing !== undefined) {
     block.Slicing = slicing > 0 ? 1 : 0;

@@ -5,7 +5,7 @@ import { ControlDevice } from "../../main/device/driver/control.ts";
 import { die, letter } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { hex2, hex4, num } from "../output.ts";
-import { failed, pick, refuse, unitLine, unitRecord } from "../units.ts";
+import { failed, pick, refuse, report, unitLine, unitRecord } from "../units.ts";
 import { TOOL_VERSION } from "../version.ts";
 
 const UNKNOWN = "not available";
@@ -13,25 +13,21 @@ const UNKNOWN = "not available";
 function version({ opts }: Call): Answer {
   const unit = pick(opts);
   const versions = capture.versions(unit.handle);
-  const record = {
-    ...unitRecord(unit),
+  const known = {
     cli: TOOL_VERSION,
     api: capture.apiVersion(),
     driver: versions?.driver ?? null,
     swFirmware: versions?.firmware ?? null,
     hwFirmware: versions ? String(versions.fpga).padStart(4, "0") : null,
   };
-  return {
-    record,
-    text: [
-      unitLine(unit),
-      `Command line utility version : ${record.cli}`,
-      `Kelvane API version : ${record.api ?? UNKNOWN}`,
-      `Driver version : ${record.driver ?? UNKNOWN}`,
-      `SW firmware version : ${record.swFirmware ?? UNKNOWN}`,
-      `HW firmware version : ${record.hwFirmware ?? UNKNOWN}`,
-    ],
-  };
+  const lines = [
+    `Command line utility version : ${known.cli}`,
+    `Kelvane API version : ${known.api ?? UNKNOWN}`,
+    `Driver version : ${known.driver ?? UNKNOWN}`,
+    `SW firmware version : ${known.swFirmware ?? UNKNOWN}`,
+    `HW firmware version : ${known.hwFirmware ?? UNKNOWN}`,
+  ];
+  return report(unit, lines, known);
 }
 
 const USB_MODES: Readonly<Record<number, string>> = {
@@ -46,11 +42,11 @@ function info({ opts }: Call): Answer {
   const identifier = capture.identifier(unit.handle);
   const family = capture.familyOf(unit.handle);
   const usb = extra && (USB_MODES[extra.usbMode] ?? "unknown");
-  const text = [unitLine(unit)];
-  if (usb !== null) text.push(`USB: ${usb}`);
-  text.push(`HW identifier: ${identifier === null ? UNKNOWN : `0x${hex4(identifier)}`}`);
-  if (family !== null) text.push(`Family: 0x${hex2(family)}`);
-  return { record: { ...unitRecord(unit), usb, identifier, family }, text };
+  const lines: string[] = [];
+  if (usb !== null) lines.push(`USB: ${usb}`);
+  lines.push(`HW identifier: ${identifier === null ? UNKNOWN : `0x${hex4(identifier)}`}`);
+  if (family !== null) lines.push(`Family: 0x${hex2(family)}`);
+  return report(unit, lines, { usb, identifier, family });
 }
 
 function capabilities({ opts, words }: Call): Answer {
@@ -65,14 +61,11 @@ function capabilities({ opts, words }: Call): Answer {
   const mask = capture.capabilities(unit.handle);
   const caps = capsOf(mask).map((cap) => ({ ...capability(cap), present: cap.present }));
   const hex = `0x${mask.toString(16)}`;
-  return {
-    record: { ...unitRecord(unit), mask: hex, capabilities: caps },
-    text: [
-      unitLine(unit),
-      `Device's capabilities: (${hex})`,
-      ...caps.map((cap) => `\t${cap.label}: ${cap.present ? "Yes" : "No"}`),
-    ],
-  };
+  const lines = [
+    `Device's capabilities: (${hex})`,
+    ...caps.map((cap) => `\t${cap.label}: ${cap.present ? "Yes" : "No"}`),
+  ];
+  return report(unit, lines, { mask: hex, capabilities: caps });
 }
 
 /** The members in the order in which scripts have always seen them. */
@@ -87,12 +80,13 @@ function portstatus({ opts }: Call): Answer {
   const unit = pick(opts);
   const status = capture.linkStatus(unit.handle);
   if (!status) return die("the device did not answer for its link status");
-  const lines = status.rj45?.map(copperPort) ?? (status.sfp && cages(unit.handle, status.sfp));
-  if (!lines) return refuse(unit, "port status");
-  return {
-    record: { ...unitRecord(unit), ports: lines.map(({ record }) => record) },
-    text: [unitLine(unit), ...lines.map(({ line }) => `\t${line}`)],
-  };
+  const ports = status.rj45?.map(copperPort) ?? (status.sfp && cages(unit.handle, status.sfp));
+  if (!ports) return refuse(unit, "port status");
+  return report(
+    unit,
+    ports.map(({ line }) => `\t${line}`),
+    { ports: ports.map(({ record }) => record) },
+  );
 }
 
 function copperPort(status: capture.Rj45Port, index: number) {
@@ -134,18 +128,15 @@ function statistics({ opts }: Call): Answer {
     return { port: letter(port), frames, bytes, crcErrors, under64, over1518 };
   });
   const hardwareDropped = counters[15] ?? 0;
-  return {
-    record: { ...unitRecord(unit), ports, hardwareDropped, softwareDropped },
-    text: [
-      unitLine(unit),
-      ...ports.map(
-        ({ port, frames, bytes, crcErrors, under64, over1518 }) =>
-          `\tPort ${port} : ${num(frames)} frames, ${num(bytes)} bytes, ${num(crcErrors)} CRC ` +
-          `errors, ${num(under64)} under 64 bytes, ${num(over1518)} over 1518 bytes`,
-      ),
-      `\tDropped : ${num(hardwareDropped)} by the device, ${num(softwareDropped)} by the driver`,
-    ],
-  };
+  const lines = ports.map(
+    ({ port, frames, bytes, crcErrors, under64, over1518 }) =>
+      `\tPort ${port} : ${num(frames)} frames, ${num(bytes)} bytes, ${num(crcErrors)} CRC ` +
+      `errors, ${num(under64)} under 64 bytes, ${num(over1518)} over 1518 bytes`,
+  );
+  lines.push(
+    `\tDropped : ${num(hardwareDropped)} by the device, ${num(softwareDropped)} by the driver`,
+  );
+  return report(unit, lines, { ports, hardwareDropped, softwareDropped });
 }
 
 const CAPTURE_KINDS = {
