@@ -70,6 +70,16 @@ test("a run of another process means another table; our own runs and stops do no
   expect(pushes()).toBe(true);
 });
 
+test("a run after a refused start is another process's", () => {
+  pushes();
+  unit.refused = ["start"];
+  expect(pktgenStart(unit.device, 0, 0, 0)).toBe(false);
+  unit.refused = [];
+  unit.generator = { running: true, sent: 3 };
+  pktgenStatus(unit.device, 0);
+  expect(pushes()).toBe(true);
+});
+
 test("a unit without a handle gets the table through its registers, page by page", () => {
   unit.listed = false;
   const table = [{ data: new Uint8Array(2100).fill(1), gapMaxWords: 9 }];

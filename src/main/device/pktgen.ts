@@ -151,9 +151,9 @@ export function pktgenStart(
   frameCount: number,
 ): boolean {
   const enabled = enableGenerator(device);
+  if (!device.ctrl.pktgenStartApi(device.id, gapWords, frameCount)) return false;
   device.generator.running = true;
   device.generator.sent = null;
-  if (!device.ctrl.pktgenStartApi(device.id, gapWords, frameCount)) return false;
   if (enabled) return true;
   const status = device.ctrl.pktgenStatusApi(device.id);
   return status !== null && (status.running || (frameCount > 0 && status.sent >= frameCount));
