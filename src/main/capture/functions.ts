@@ -184,7 +184,7 @@ export const REQUIRED = {
     "uint32",
     "uint32",
     "out KelvaneApiMicroburstSourceStat[]",
-    "inout uint32",
+    "inout int32",
     "out uint32",
     "out uint32",
   ],

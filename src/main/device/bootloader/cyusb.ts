@@ -1,6 +1,6 @@
 /** The boot loader on Windows, through the CYUSB3 driver that comes with it. */
 
-import koffi from "koffi";
+import { koffi } from "../../capture/native.ts";
 import { type DownloadResult, downloadCyImage, failed, MAX_BOOT_WRITE } from "./image.ts";
 import {
   addressHalves,
@@ -35,8 +35,8 @@ type Windows = ReturnType<typeof bind>;
 let bound: Windows | undefined;
 
 function bind() {
-  const kernel = koffi.load("kernel32.dll");
-  const setup = koffi.load("setupapi.dll");
+  const kernel = koffi().load("kernel32.dll");
+  const setup = koffi().load("setupapi.dll");
   return {
     createFile: kernel.func(
       "intptr_t __stdcall CreateFileW(str16 path, uint32_t access, uint32_t share, " +

@@ -1,6 +1,6 @@
 /** The boot loader on Linux and macOS, through libusb. */
 
-import koffi from "koffi";
+import { koffi } from "../../capture/native.ts";
 import { type DownloadResult, downloadCyImage, failed } from "./image.ts";
 import {
   addressHalves,
@@ -21,7 +21,7 @@ type Libusb = ReturnType<typeof bind>;
 let bound: Libusb | undefined;
 
 function bind() {
-  const library = koffi.load(LIBRARY);
+  const library = koffi().load(LIBRARY);
   const usb = {
     init: library.func("int libusb_init(void *context)"),
     list: library.func("intptr_t libusb_get_device_list(void *context, _Out_ void **list)"),
@@ -58,7 +58,7 @@ function isAttached(usb: Libusb): boolean {
   const count = Number(usb.list(null, list));
   if (count < 0) return false;
   try {
-    const devices: unknown[] = count === 0 ? [] : koffi.decode(list[0], "void *", count);
+    const devices: unknown[] = count === 0 ? [] : koffi().decode(list[0], "void *", count);
     return devices.some((device) => {
       const descriptor = Buffer.alloc(DESCRIPTOR.LENGTH);
       return (

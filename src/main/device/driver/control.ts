@@ -1,9 +1,6 @@
 import type { PerPort } from "../../../core/shared/reading.ts";
 import * as capture from "../../capture.ts";
 
-/** Longest register read the unit answers in one transaction. */
-const MAX_READ = 256;
-
 const BANK_SLOTS = 16;
 const BANK_DROPS_TOTAL = 15;
 /** Port A's five counters start here; port B's follow them. */
@@ -39,6 +36,7 @@ export class ControlDevice {
   readonly reset = capture.restartDevice;
   readonly injectMarker = capture.setMarker;
 
+  readonly fpgaRead = capture.fpgaRead;
   readonly fpgaWrite = capture.fpgaWrite;
   readonly tunnelRead = capture.tunnelRead;
   readonly tunnelWrite = capture.tunnelWrite;
@@ -84,10 +82,6 @@ export class ControlDevice {
     if (!capture.deviceIds().includes(id)) return null;
     this.#apiHandles.set(id, id);
     return id;
-  }
-
-  fpgaRead(id: number, addr: number, len: number): Uint8Array | null {
-    return len >= 1 && len <= MAX_READ ? capture.fpgaRead(id, addr, len) : null;
   }
 
   /** The hardware counters in the layout of the 10 Gb/s family, whatever model the unit speaks. */
