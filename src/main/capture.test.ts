@@ -25,6 +25,8 @@ beforeAll(() => {
   // The list counts more units than it holds.
   expect(set("*", "list.extra", "3")).toBe(0);
   expect(set("cu", "opts", "0x23b8db7")).toBe(0);
+  // The first unit hears the second, which restarts on the way.
+  expect(set("gen", "restart", "350")).toBe(0);
   vi.spyOn(console, "log").mockImplementation(() => {});
 });
 
