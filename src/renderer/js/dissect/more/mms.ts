@@ -112,10 +112,13 @@ const mms: Dissector = (ctx, at, end) => {
     field("len", "Length", span[1] - span[0], session + 1, span[0] - session - 1),
   );
   const connects = type === CONNECT || type === ACCEPT;
-  const inside = connects ? userData(f, span) : undefined;
-  const walked = walk(f, inside ?? after, end, connects ? CONNECT_PATH : DATA_PATH);
-  const pdu = walked ?? search(f, after, end);
-  asPresentation(ctx, walked === undefined ? after : (inside ?? after), pdu);
+  const carried = connects ? userData(f, span) : undefined;
+  const from = carried ?? after;
+  const path = connects ? CONNECT_PATH : DATA_PATH;
+  const pdu = walk(f, from, end, path) ?? (carried === undefined ? search(f, from, end) : end);
+  if (from < pdu) {
+    push(ctx, data(f, from, pdu, "ISO 8823 OSI Presentation and ACSE"));
+  }
   if (pdu < end) {
     const tag = f[pdu] ?? 0;
     const made = push(ctx, layer("mms", `MMS, ${nameOf(PDU, tag) ?? hex(tag, 2)}`, pdu, end - pdu));
@@ -123,12 +126,6 @@ const mms: Dissector = (ctx, at, end) => {
     if (pdu + 1 < end) {
       made.children.push(data(f, pdu + 1, end, "PDU body (BER)"));
     }
-  }
-};
-
-const asPresentation: Dissector = (ctx, at, end) => {
-  if (at < end) {
-    push(ctx, data(ctx.f, at, end, "ISO 8823 OSI Presentation and ACSE"));
   }
 };
 

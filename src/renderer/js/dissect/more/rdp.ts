@@ -63,7 +63,7 @@ const rdp: Dissector = (ctx, at, end) => {
   const name = "ISO 8073/X.224 COTP Connection-Oriented Transport Protocol";
   const cotp = osiTransport(ctx, at, end, name);
   const from = at + TPKT_HEADER;
-  if (cotpType(f, from) !== CONNECT_REQUEST) {
+  if (!cotp || cotpType(f, from) !== CONNECT_REQUEST) {
     asData(ctx, from + 1 + (f[from] ?? 0), end);
     return;
   }

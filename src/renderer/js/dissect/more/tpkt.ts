@@ -18,13 +18,13 @@ const COTP_TYPE: Names = new Map([
 /** The upper four bits of a transport PDU's type; the lower ones are a credit. */
 export const cotpType = (f: Uint8Array, at: number): number => (f[at + 1] ?? 0) & 0xf0;
 
-/** Pushes the two headers by which OSI protocols run over TCP; answers the second, at `at` + 4. */
+/** Pushes the two headers by which OSI protocols run over TCP; answers the second, if it is there. */
 export function osiTransport(
   ctx: DissectionContext,
   at: number,
   end: number,
   cotpName: string,
-): FrameNode {
+): FrameNode | undefined {
   const { f } = ctx;
   const length = be16(f, at + 2);
   const tpkt = push(ctx, layer("tpkt", "TPKT, Version: 3", at, Math.min(TPKT_HEADER, end - at)));
@@ -33,6 +33,9 @@ export function osiTransport(
     lenOf(field("len", "Length", length, at + 2, 2), "be16", at, at + length),
   );
   const from = at + TPKT_HEADER;
+  if (from >= end) {
+    return undefined;
+  }
   const counted = f[from] ?? 0;
   const kind = nameOf(COTP_TYPE, cotpType(f, from)) ?? hex(f[from + 1] ?? 0, 2);
   const size = Math.min(1 + counted, end - from);

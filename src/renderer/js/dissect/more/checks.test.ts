@@ -1,0 +1,70 @@
+import { describe, expect, it } from "vitest";
+import { dissect, fixChecksums } from "../../dissect.ts";
+import { append } from "../testing/append.ts";
+import { nodeAt, valueAt } from "../testing/look.ts";
+import { samplesOf } from "../testing/samples.ts";
+
+async function frameOf(family: string, name: string): Promise<Uint8Array> {
+  const found = (await samplesOf(family)).samples.find((sample) => sample.name === name);
+  if (!found) {
+    throw new Error(`No sample ${name}`);
+  }
+  return found.frame;
+}
+
+describe("a check", () => {
+  it.each([
+    ["synchrophasor", "Synchrophasor data", "/synphasor/crc", "/synphasor/data"],
+    ["modbusrtu", "Modbus RTU read", "/mbrtu/crc", "/mbrtu/count"],
+    ["mbus", "M-Bus selection of baud rate", "/mbus/cs", "/mbus/ci"],
+    ["irig106", "Chapter 10 packet with the time", "/ch10/hsum", "/ch10/seq"],
+  ])("of %s finds a changed byte and is written anew", async (family, name, check, covered) => {
+    const good = await frameOf(family, name);
+    const layers = dissect(good);
+    expect(valueAt(layers, check)).toMatch(/\[correct\]$/);
+    const at = nodeAt(layers, covered)?.start as number;
+    const changed = good.slice();
+    changed[at] = (changed[at] as number) ^ 1;
+    expect(valueAt(dissect(changed), check)).toMatch(/\[incorrect, should be 0x[0-9a-f]+\]$/);
+    const mended = dissect(fixChecksums(changed));
+    expect(valueAt(mended, check)).toMatch(/\[correct\]$/);
+    expect(valueAt(mended, covered)).toBe(valueAt(dissect(changed), covered));
+  });
+
+  it.each([
+    ["synchrophasor", "Synchrophasor data", "/synphasor/crc"],
+    ["mbus", "M-Bus selection of baud rate", "/mbus/cs"],
+  ])("of %s is left alone when its frame is cut", async (family, name, check) => {
+    const cut = (await frameOf(family, name)).slice(0, -3);
+    expect(nodeAt(dissect(cut), check)?.fix).toBeUndefined();
+  });
+});
+
+describe("a text typed longer", () => {
+  it.each([
+    ["rdp", "RDP connection request", "/rdp/cookie", { "/tpkt/len": 4, "/cotp/len": 4 }],
+    ["zabbix", "Zabbix agent request", "/zabbix/json", { "/zabbix/len": 4 }],
+    ["mqttsn", "MQTT-SN publish", "/mqttsn/msg", { "/mqttsn/len": 4 }],
+    ["mqttsn", "MQTT-SN publish with a long length", "/mqttsn/msg", { "/mqttsn/len": 4 }],
+    [
+      "ssh",
+      "SSH key exchange",
+      "/ssh/languages_client_to_server",
+      { "/ssh/languages_client_to_server_len": 4, "/ssh/plen": 4 },
+    ],
+    [
+      "uadp",
+      "UADP message of a named publisher with a class",
+      "/uadp/pubid",
+      { "/uadp/publen": 4 },
+    ],
+  ] as const)("takes the lengths of %s along: %s", async (family, name, path, lengths) => {
+    const frame = await frameOf(family, name);
+    const before = dissect(frame);
+    const after = append(frame, path, "more");
+    expect(valueAt(after, path)).toBe(`${valueAt(before, path)}more`);
+    for (const [length, more] of Object.entries(lengths)) {
+      expect(Number(valueAt(after, length)), length).toBe(Number(valueAt(before, length)) + more);
+    }
+  });
+});
