@@ -1,10 +1,12 @@
 import { named, nameOf } from "../bytes.ts";
 import { field, layer, push } from "../nodes.ts";
-import type { Family, IpDissector } from "../sets.ts";
+import { asData, type Family, type IpDissector } from "../sets.ts";
 import { inetSum, readSpec, type SpecRow, tlvs } from "./readers.ts";
 
 //  | version 1 | opcode 1 | checksum 2 | flags 4 | sequence 4 | acknowledge 4 | router 2 | AS 2 |
 //  | TLVs … |
+
+const HEADER_LEN = 4;
 
 const OPCODES = new Map([
   [1, "Update"],
@@ -30,6 +32,10 @@ const NAMES = new Map([
 ]);
 
 const eigrp: IpDissector = (ctx, at, end, _pseudo, whole) => {
+  if (end - at < HEADER_LEN) {
+    asData(ctx, at, end);
+    return;
+  }
   const { f } = ctx;
   const op = f[at + 1] ?? 0;
   const made = push(ctx, layer("eigrp", `Cisco EIGRP, ${nameOf(OPCODES, op) ?? op}`, at, end - at));

@@ -1,6 +1,6 @@
 import { be16, hex, ip4, type Names, named, nameOf } from "../bytes.ts";
 import { bits, type FrameNode, field, layer, push } from "../nodes.ts";
-import type { Family, IpDissector } from "../sets.ts";
+import { asData, type Family, type IpDissector } from "../sets.ts";
 import { inetSum } from "./readers.ts";
 
 //  | type 1 | response time 1 | checksum 2 | group 4 |
@@ -28,6 +28,7 @@ const RECORD_T: Names = [
   "Block Old Sources",
 ];
 
+const HEADER_LEN = 4;
 const MOST_RECORDS = 16;
 const MOST_SOURCES = 16;
 
@@ -70,6 +71,10 @@ function records(f: Uint8Array, made: FrameNode, at: number, end: number): void 
 }
 
 const igmp: IpDissector = (ctx, at, end, _pseudo, whole) => {
+  if (end - at < HEADER_LEN) {
+    asData(ctx, at, end);
+    return;
+  }
   const { f } = ctx;
   const size = end - at;
   const type = f[at] ?? 0;
@@ -81,7 +86,7 @@ const igmp: IpDissector = (ctx, at, end, _pseudo, whole) => {
     field("mrt", "Max Resp Time", `${responseTime(f[at + 1] ?? 0, v3Query) / 10} s`, at + 1, 1),
     inetSum(f, at + 2, at, end, whole),
   );
-  if (type === REPORT_V3) {
+  if (size >= 8 && type === REPORT_V3) {
     records(f, made, at, end);
   } else if (size >= 8) {
     made.children.push(field("group", "Multicast Address", ip4(f, at + 4), at + 4, 4));

@@ -1,6 +1,6 @@
 import { hexOf } from "../bytes.ts";
 import { type Dissector, field, layer, push } from "../nodes.ts";
-import type { Family, MoreEntries } from "../sets.ts";
+import { asData, type Family, type MoreEntries } from "../sets.ts";
 import { fixed, readSpec, type SpecRow } from "./readers.ts";
 
 //  | SPI 4 | sequence 4 | protected …, check value |                                        ESP
@@ -18,6 +18,7 @@ export const esp: Dissector = fixed(
   { rest: "Encrypted payload, padding, ICV", sum: SPI },
 );
 
+const AH_LEN = 12;
 const AH_HEADER: readonly SpecRow[] = [
   ["rsv", "Reserved", 2],
   ["spi", "AH SPI", 4, "hex"],
@@ -27,6 +28,10 @@ const AH_HEADER: readonly SpecRow[] = [
 
 /** The Authentication Header; `next` takes what it carries. */
 export const ah: MoreEntries["ah"] = (ctx, at, end, next) => {
+  if (end - at < AH_LEN) {
+    asData(ctx, at, end);
+    return;
+  }
   const { f } = ctx;
   const count = f[at + 1] ?? 0;
   const size = (count + 2) * 4;

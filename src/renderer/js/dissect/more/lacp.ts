@@ -22,6 +22,8 @@ const LACP_ST: readonly SpecBits[] = [
   ["exp", "Expired", 7, 1],
 ];
 
+const VERSION: readonly SpecRow[] = [["ver", "LACP Version", 1]];
+
 const SYSTEM_LEN = 20;
 const SYSTEM: readonly SpecRow[] = [
   ["type", "TLV type", 1],
@@ -62,10 +64,8 @@ const slow: Dissector = (ctx, at, end) => {
   }
   const size = end - at;
   const made = push(ctx, layer("lacp", "Link Aggregation Control Protocol", at, size));
-  made.children.push(
-    field("sub", "Slow Protocols subtype", "LACP (0x01)", at, 1),
-    field("ver", "LACP Version", f[at + 1] ?? 0, at + 1, 1),
-  );
+  made.children.push(field("sub", "Slow Protocols subtype", "LACP (0x01)", at, 1));
+  readSpec(f, made, at + 1, end, VERSION);
   if (size >= 42) {
     made.children.push(
       system(f, "actor", "Actor Information", at + 2),

@@ -1,6 +1,6 @@
 import { be16, be32, hexOf, mac } from "../bytes.ts";
 import { type Dissector, data, field, layer, push } from "../nodes.ts";
-import type { Family } from "../sets.ts";
+import { asData, type Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./readers.ts";
 
 //  | TCI : 6, AN : 2 | short length 1 | packet number 4 | SCI 8, with the SC bit |
@@ -36,7 +36,7 @@ const macsec: Dissector = (ctx, at, end) => {
   const size = tci & HAS_SCI ? 14 : 6;
   const from = at + size;
   if (from > end) {
-    push(ctx, data(f, at, end, "Truncated SecTAG"));
+    asData(ctx, at, end);
     return;
   }
   const made = push(ctx, layer("macsec", "MACsec (802.1AE SecTAG)", at, size));

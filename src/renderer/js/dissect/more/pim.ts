@@ -1,7 +1,7 @@
 import { internetChecksum, l4Checksum } from "../../frameedit/checksum.ts";
 import { type Names, named, nameOf } from "../bytes.ts";
 import { bits, checked, data, field, layer, push } from "../nodes.ts";
-import type { Family, IpDissector } from "../sets.ts";
+import { asData, type Family, type IpDissector } from "../sets.ts";
 import { tlvs } from "./readers.ts";
 
 //  | version : 4, type : 4 | reserved 1 | checksum 2 | options or message … |
@@ -17,6 +17,7 @@ const PIM_T: Names = [
   undefined,
   "Candidate-RP-Advertisement",
 ];
+const HEADER_LEN = 4;
 const HELLO = 0;
 const REGISTER = 1;
 /** What the checksum of a Register covers: the datagram it carries has checksums of its own. */
@@ -33,6 +34,10 @@ const OPTIONS = new Map([
 const TYPE = { show: (type: number) => named(PIM_T, type) };
 
 const pim: IpDissector = (ctx, at, end, pseudo, whole) => {
+  if (end - at < HEADER_LEN) {
+    asData(ctx, at, end);
+    return;
+  }
   const { f } = ctx;
   const type = (f[at] ?? 0) & 15;
   const title = `Protocol Independent Multicast, ${nameOf(PIM_T, type) ?? type}`;
@@ -44,7 +49,7 @@ const pim: IpDissector = (ctx, at, end, pseudo, whole) => {
     pseudo.v6
       ? l4Checksum(frame, { ...pseudo, l4Len: size, ck })
       : internetChecksum(frame, at, at + size, ck);
-  const covered = size >= 4 && (register ? at + size <= end : whole);
+  const covered = register ? at + size <= end : whole;
   made.children.push(
     bits(f, "ver", "Version", at, 1, 4, 4),
     bits(f, "type", "Type", at, 1, 0, 4, TYPE),

@@ -1,7 +1,7 @@
 import { l4Checksum } from "../../frameedit/checksum.ts";
 import { hexOf, ip4 } from "../bytes.ts";
 import { bits, checked, field, layer, push } from "../nodes.ts";
-import type { Family, IpDissector } from "../sets.ts";
+import { asData, type Family, type IpDissector } from "../sets.ts";
 import { inetSum } from "./readers.ts";
 
 //  | version : 4, type : 4 | router 1 | priority 1 | addresses 1 |
@@ -9,11 +9,16 @@ import { inetSum } from "./readers.ts";
 //      version 3:  | reserved : 4, interval in 1/100 s : 12 |
 //  | checksum 2 | address 4 or 16 … |
 
+const HEADER_LEN = 8;
 const MOST_ADDRESSES = 16;
 
 const TYPE = { show: (type: number) => (type === 1 ? "Advertisement (1)" : type) };
 
 const vrrp: IpDissector = (ctx, at, end, pseudo, whole) => {
+  if (end - at < HEADER_LEN) {
+    asData(ctx, at, end);
+    return;
+  }
   const { f } = ctx;
   const version = (f[at] ?? 0) >> 4;
   const count = f[at + 3] ?? 0;
@@ -35,14 +40,13 @@ const vrrp: IpDissector = (ctx, at, end, pseudo, whole) => {
     );
   } else {
     const sumOf = (frame: Uint8Array) => l4Checksum(frame, { ...pseudo, ck });
-    const covered = whole && ck + 2 <= end;
     children.push(
       bits(f, "adver", "Adver Int (centiseconds)", at + 4, 2, 0, 12),
-      checked("checksum", "Checksum", f, ck, covered ? sumOf(f) : 0, covered, sumOf),
+      checked("checksum", "Checksum", f, ck, whole ? sumOf(f) : 0, whole, sumOf),
     );
   }
   const size = version === 3 && pseudo.v6 ? 16 : 4;
-  let o = at + 8;
+  let o = at + HEADER_LEN;
   for (let i = 0; i < Math.min(count, MOST_ADDRESSES) && o + size <= end; i++, o += size) {
     const text = size === 4 ? ip4(f, o) : hexOf(f, o, o + size);
     children.push(field(`ip${i}`, "IP Address", text, o, size));

@@ -28,7 +28,7 @@ export const samples: FamilySamples = {
         103,
         join(
           inetSummed(fromHex("21 00 0000 00000000"), 2),
-          fromHex("4500 0018 0001 0000 40 fd 0000 0a000001 ef010101 abcd0102"),
+          fromHex("4500 0018 0001 0000 40 fd 7fe5 0a000001 ef010101 abcd0102"),
         ),
       ),
       layers: ["pim"],

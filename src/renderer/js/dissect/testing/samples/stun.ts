@@ -12,7 +12,7 @@ export const samples: FamilySamples = {
         join(
           fromHex("0001 0014 2112a442 0102030405060708090a0b0c 8022 0005"),
           "ag 01",
-          fromHex("000000 8028 0004 12345678"),
+          fromHex("000000 8028 0004 2cf00bde"),
         ),
       ),
       layers: ["stun"],
