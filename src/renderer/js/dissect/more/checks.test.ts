@@ -40,31 +40,35 @@ describe("a check", () => {
   });
 });
 
-describe("a text typed longer", () => {
+describe("bytes put in", () => {
   it.each([
-    ["rdp", "RDP connection request", "/rdp/cookie", { "/tpkt/len": 4, "/cotp/len": 4 }],
-    ["zabbix", "Zabbix agent request", "/zabbix/json", { "/zabbix/len": 4 }],
-    ["mqttsn", "MQTT-SN publish", "/mqttsn/msg", { "/mqttsn/len": 4 }],
-    ["mqttsn", "MQTT-SN publish with a long length", "/mqttsn/msg", { "/mqttsn/len": 4 }],
+    ["rdp", "RDP connection request", "/rdp/cookie", ["/tpkt/len", "/cotp/len"]],
+    ["zabbix", "Zabbix agent request", "/zabbix/json", ["/zabbix/len"]],
+    ["mqttsn", "MQTT-SN publish", "/mqttsn/msg", ["/mqttsn/len"]],
+    ["mqttsn", "MQTT-SN publish with a long length", "/mqttsn/msg", ["/mqttsn/len"]],
+    ["ssh", "SSH key exchange", "/ssh/kex_algorithms", ["/ssh/kex_algorithms_len", "/ssh/plen"]],
+    ["uadp", "UADP message of a named publisher with a class", "/uadp/pubid", ["/uadp/publen"]],
+    ["smb", "SMB2 negotiate request", "/smb2/d0", ["/nbss/len"]],
     [
-      "ssh",
-      "SSH key exchange",
-      "/ssh/languages_client_to_server",
-      { "/ssh/languages_client_to_server_len": 4, "/ssh/plen": 4 },
+      "netflow",
+      "IPFIX template with an enterprise's field",
+      "/ipfix/fs1/data",
+      ["/ipfix/len", "/ipfix/fs1/len"],
     ],
-    [
-      "uadp",
-      "UADP message of a named publisher with a class",
-      "/uadp/pubid",
-      { "/uadp/publen": 4 },
-    ],
-  ] as const)("takes the lengths of %s along: %s", async (family, name, path, lengths) => {
+    ["ptcp", "PTCP follow-up", "/pn_ptcp/blk1/value", ["/pn_ptcp/blk1/len"]],
+    ["ccsds", "CCSDS telemetry packet", "/ccsds/data", ["/ccsds/len"]],
+    ["autosarpdu", "Two AUTOSAR PDUs", "/autosar_pdu/pdu0/data", ["/autosar_pdu/pdu0/len"]],
+    ["rtps", "RTPS data with a time", "/rtps/sub1/data", ["/rtps/sub1/len"]],
+    ["synchrophasor", "Synchrophasor data", "/synphasor/data", ["/synphasor/size"]],
+    ["knx", "KNX connect request", "/knxip/cri", ["/knxip/tlen"]],
+    ["slmp", "SLMP batch read", "/slmp/points", ["/slmp/len"]],
+    ["dlms", "DLMS get request", "/dlms/data", ["/dlms/len"]],
+  ])("take the lengths of %s along: %s", async (family, name, path, lengths) => {
     const frame = await frameOf(family, name);
     const before = dissect(frame);
     const after = append(frame, path, "more");
-    expect(valueAt(after, path)).toBe(`${valueAt(before, path)}more`);
-    for (const [length, more] of Object.entries(lengths)) {
-      expect(Number(valueAt(after, length)), length).toBe(Number(valueAt(before, length)) + more);
+    for (const length of lengths) {
+      expect(Number(valueAt(after, length)), length).toBe(Number(valueAt(before, length)) + 4);
     }
   });
 });

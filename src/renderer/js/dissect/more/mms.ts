@@ -1,6 +1,14 @@
 import { berLenAt } from "../ber.ts";
 import { be16, hex, type Names, named, nameOf } from "../bytes.ts";
-import { type Dissector, data, field, layer, push } from "../nodes.ts";
+import {
+  type DissectionContext,
+  type Dissector,
+  data,
+  type EditDescriptor,
+  field,
+  layer,
+  push,
+} from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { osiTransport, TPKT_HEADER } from "./tpkt.ts";
 
@@ -30,12 +38,15 @@ const PDU: Names = new Map([
   [0xa9, "initiate-ResponsePDU"],
 ]);
 
+const LONG_LENGTH: EditDescriptor = { t: "num", width: 16 };
+
 type Span = readonly [from: number, to: number];
 
 /** The tags down to the MMS PDU: in data, and in a connection through its association. */
+const CONNECT_PDU = 0x31;
 const DATA_PATH = [[0x61], [0x30], [0xa0]];
 const CONNECT_PATH = [
-  [0x31],
+  [CONNECT_PDU],
   [0xa2],
   ...DATA_PATH,
   [0x60, 0x61], // association request or response
@@ -94,28 +105,34 @@ function search(f: Uint8Array, at: number, end: number): number {
   return found < 0 ? end : at + found;
 }
 
+/** Pushes the session's layer; answers where its content starts, and where the layer ends. */
+function session(ctx: DissectionContext, at: number, end: number): Span {
+  const { f } = ctx;
+  const type = f[at] ?? 0;
+  const span = sessionSpan(f, at + 1);
+  const [from, to] = span;
+  const tokens = type === DATA_TRANSFER && f[to] === DATA_TRANSFER && to + 2 <= end;
+  const after = Math.min(tokens ? sessionSpan(f, to + 1)[1] : to, end);
+  const title = `ISO 8327-1 OSI Session Protocol, ${nameOf(SPDU, type) ?? type}`;
+  const length = field("len", "Length", to - from, at + 1, from - at - 1);
+  length.ed = length.len > 1 ? LONG_LENGTH : undefined;
+  const { children } = push(ctx, layer("ses", title, at, after - at));
+  children.push(field("spdu", "SPDU Type", type, at, 1), length);
+  const connects = type === CONNECT || type === ACCEPT;
+  return [(connects ? userData(f, span) : undefined) ?? after, after];
+}
+
 const mms: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   osiTransport(ctx, at, end, "ISO 8073/X.224 COTP");
-  const session = at + TPKT_HEADER + 1 + (f[at + TPKT_HEADER] ?? 0);
-  if (session + 2 > end) {
-    asData(ctx, session, end);
+  const start = at + TPKT_HEADER + 1 + (f[at + TPKT_HEADER] ?? 0);
+  if (start + 2 > end) {
+    asData(ctx, start, end);
     return;
   }
-  const type = f[session] ?? 0;
-  const span = sessionSpan(f, session + 1);
-  const tokens = type === DATA_TRANSFER && f[span[1]] === DATA_TRANSFER && span[1] + 2 <= end;
-  const after = Math.min(tokens ? sessionSpan(f, span[1] + 1)[1] : span[1], end);
-  const title = `ISO 8327-1 OSI Session Protocol, ${nameOf(SPDU, type) ?? type}`;
-  push(ctx, layer("ses", title, session, after - session)).children.push(
-    field("spdu", "SPDU Type", type, session, 1),
-    field("len", "Length", span[1] - span[0], session + 1, span[0] - session - 1),
-  );
-  const connects = type === CONNECT || type === ACCEPT;
-  const carried = connects ? userData(f, span) : undefined;
-  const from = carried ?? after;
-  const path = connects ? CONNECT_PATH : DATA_PATH;
-  const pdu = walk(f, from, end, path) ?? (carried === undefined ? search(f, from, end) : end);
+  const [from, after] = session(ctx, start, end);
+  const path = f[from] === CONNECT_PDU ? CONNECT_PATH : DATA_PATH;
+  const pdu = walk(f, from, end, path) ?? search(f, after, end);
   if (from < pdu) {
     push(ctx, data(f, from, pdu, "ISO 8823 OSI Presentation and ACSE"));
   }

@@ -35,10 +35,7 @@ function kindOf(frameId: number): string {
   if (frameId >= 0xff40) {
     return "Delay";
   }
-  if (frameId === 0xff20 || frameId === 0xff21) {
-    return "Follow-Up";
-  }
-  return frameId <= 0xff01 ? "Announce" : hex(frameId, 4);
+  return frameId === 0xff20 || frameId === 0xff21 ? "Sync / Follow-Up" : "Announce";
 }
 
 function block(f: Uint8Array, at: number, end: number, index: number): FrameNode {

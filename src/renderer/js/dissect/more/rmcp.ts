@@ -6,12 +6,13 @@ import { fixed, type SpecRow } from "./readers.ts";
 //  1.5  authentication 1 | sequence 4 | session 4 | a code 16, if authenticated | length 1 | …
 //  2.0  format 6 | payload type 1 | session 4 | sequence 4 | length 2 | …
 
+const IPMI = 7;
 const PLAIN = 0;
 const FORMAT_2 = 6;
 
 const CLASS: Names = new Map([
   [6, "ASF"],
-  [7, "IPMI"],
+  [IPMI, "IPMI"],
 ]);
 
 const HEAD: readonly SpecRow[] = [
@@ -48,8 +49,6 @@ const VERSION_2: readonly SpecRow[] = [
   ["mlen", "Message Length", 2, "le"],
   MESSAGE,
 ];
-
-const IPMI = 7;
 
 function rows(f: Uint8Array, at: number): readonly SpecRow[] {
   const format = (f[at + 4] ?? 0) & 0x0f;

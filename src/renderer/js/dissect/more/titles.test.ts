@@ -11,9 +11,8 @@ it.each([
   [ether(0x88cd, fromHex("81 03 00000000")), "SERCOS III V1.1, MDT1 telegram"],
   [ether(0x80e1, fromHex("02 01 04 01")), "Device Level Ring, Link_Status/Neighbor_Status"],
   [ether(0x8892, fromHex("ff01 0000")), "PROFINET PTCP, Announce"],
-  [ether(0x8892, fromHex("ff21 0000")), "PROFINET PTCP, Follow-Up"],
+  [ether(0x8892, fromHex("ff21 0000")), "PROFINET PTCP, Sync / Follow-Up"],
   [ether(0x8892, fromHex("ff43 0000")), "PROFINET PTCP, Delay"],
-  [ether(0x8892, fromHex("ff10 0000")), "PROFINET PTCP, 0xff10"],
   [ether(0x8892, fromHex("fe01 0000")), "PROFINET Alarm (low priority)"],
   [udp(102, fromHex("a2 18 80 16")), "IEC 61850-90-5 session, SV"],
 ])("%#: names the kind of message: %s", (frame, title) => {

@@ -10,6 +10,7 @@ import {
   push,
   textEdit,
 } from "../nodes.ts";
+import { bytesField } from "../proto/readers.ts";
 import { type Family, sets } from "../sets.ts";
 
 //  final 1 bit, reserved 3, opcode 4 | mask 1 bit, length 7 | 126: length 2, 127: length 8 |
@@ -81,7 +82,7 @@ const websocket: Dissector = (ctx, at, end) => {
   let key: Uint8Array | undefined;
   if ((f[at + 1] ?? 0) & MASKED) {
     key = f.subarray(o, o + KEY);
-    children.push(field("key", "Masking-Key", hexOf(f, o, o + KEY), o, KEY));
+    children.push(bytesField("key", "Masking-Key", f, o, o + KEY));
     o += KEY;
   }
   if (o < end) {
