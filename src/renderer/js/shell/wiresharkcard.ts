@@ -46,7 +46,8 @@ const ACTIONS: Partial<Record<PieceStatus["state"], string>> = {
 export const wiresharkCard = perLanguage(() => {
   const rows = PIECES.map(([key, name]) => pieceRow(key, name));
   const inProfile = toggle("Open Wireshark in it", false, (on) => void useProfile(on));
-  const profileLine = el("div", { class: "piece-more unknown" }, inProfile);
+  inProfile.hidden = true;
+  rows.at(-1)?.state.before(inProfile);
   const note = el("div", { class: "subtitle selectable", role: "status" });
   const action = (text: string, title: string | null, ask: () => Promise<Done | null>) =>
     el("button", { type: "button", text, title, onclick: () => void opening(ask) });
@@ -55,7 +56,6 @@ export const wiresharkCard = perLanguage(() => {
     { class: "pieces" },
     cardTitle("Wireshark"),
     rows.map(({ row }) => row),
-    profileLine,
     el(
       "div",
       { class: "actions" },
@@ -68,7 +68,7 @@ export const wiresharkCard = perLanguage(() => {
     ),
     note,
   );
-  return { root, rows, profileLine, inProfile, note };
+  return { root, rows, inProfile, note };
 });
 
 function pieceRow(key: WiresharkPiece, name: string) {
@@ -89,6 +89,7 @@ function pieceRow(key: WiresharkPiece, name: string) {
   return {
     row,
     label,
+    state,
     draw(piece: PieceStatus, words?: string) {
       const [usual, kind] = WS_WORDS[piece.state] ?? WS_WORDS.absent;
       dot.className = `dot ${kind}`;
@@ -140,7 +141,7 @@ export async function refreshWireshark(): Promise<void> {
 
 function paintWireshark(status: WiresharkStatus | null): void {
   if (!status) return;
-  const { rows, profileLine, inProfile, note } = wiresharkCard();
+  const { rows, inProfile, note } = wiresharkCard();
   const { branch: v, branches } = status;
   PIECES.forEach(([key], place) => {
     const piece = status[key];
@@ -154,8 +155,7 @@ function paintWireshark(status: WiresharkStatus | null): void {
   const named = v ? t("Timestamp plugin (Wireshark {v})", { v }) : t("Timestamp plugin");
   const dll = rows[2]?.label;
   if (dll) setText(dll, named);
-  const inUse = ["current", "old"].includes(status.profile?.state);
-  profileLine.classList.toggle("unknown", !inUse);
+  inProfile.hidden = !["current", "old"].includes(status.profile?.state);
   switchInput(inProfile).checked = status.useProfile;
 
   const inPlace = ({ state }: PieceStatus) => state === "current" || state === "package";
