@@ -11,7 +11,11 @@ import { showPage, userGoes } from "./views.ts";
 
 /** At the top, where folding moves no other control under the pointer. */
 export const rail = perLanguage(() => {
-  const fold = el("button", { type: "button", class: "rail-fold" }, el("span", null, "▾"));
+  const fold = el(
+    "button",
+    { type: "button", class: "rail-fold", "aria-label": t("Pages") },
+    el("span", null, "▾"),
+  );
   fold.addEventListener("click", () => setRailNarrow(!shell.railNarrow));
   const items = PAGES.map((row, place) => railItem(row.icon, place));
   const foot = el("div", { class: "rail-foot" }, languagePicker());
