@@ -27,6 +27,7 @@ export function createCapture(context: PageContext): CapturePage {
   const status = createStatus(id, signal);
   const marker = createMarker(id);
   void format.load(); // the header can start a capture before the page was ever shown
+  format.refresh(); // and once it is shown, no late answer moves its cards
 
   function updatePlan(): void {
     plan.setConfig({ ...files.plan(), ...output.read() });

@@ -24,8 +24,16 @@ const NOTES: Partial<Record<State, readonly [note: string, link?: string]>> = {
   missing: ["No timestamp plugin for Wireshark {v} in this Manager."],
 };
 
+/** What was told last: there is one Wireshark, however many units. */
+let status: WiresharkStatus | null = null;
+let asked: Promise<void> | null = null;
+
+async function ask(): Promise<void> {
+  status = await kelvane.wiresharkStatus().catch(() => status); // what was known stays
+  asked = null;
+}
+
 export function createTimestampPlugin(openHome: () => void) {
-  let status: WiresharkStatus | null = null;
   const note = el("div", { class: "setting-note", hidden: true });
   const version = () => ({ v: status?.branch ?? "-" });
 
@@ -47,7 +55,8 @@ export function createTimestampPlugin(openHome: () => void) {
     },
 
     async refresh(): Promise<void> {
-      status = await kelvane.wiresharkStatus().catch(() => status); // what was known stays
+      asked ??= ask();
+      await asked;
       const [words, link] = (status && NOTES[status.dll.state]) ?? [];
       note.hidden = !words;
       note.replaceChildren(
