@@ -31,7 +31,7 @@ beforeEach(() => {
 afterEach(() => host.quit());
 
 function start(...units: string[]): HostProcess {
-  // A host waits for the cable test that it began by itself.
+  // Links are not read while the cable test runs that a host begins by itself.
   if (units.includes("cu")) simSet("*", "speed", 20);
   for (const unit of units) simPlug(unit);
   host = new HostProcess({ HOME: folder, KELVANE_LINKSTATE: join(folder, "links.json") });
@@ -245,6 +245,17 @@ test("what a killed program left armed in a unit is cleared when the unit is fou
   const peek = (address: number) =>
     host.call({ kind: "dev", id: host.idOf(TAP), method: "fpgaPeek", args: [address] });
   expect(await peek(0x0188)).toEqual([0]);
+});
+
+test("a host told to quit leaves a running cable test behind", async () => {
+  start("cu");
+  await listed(COPPER);
+  simSet("*", "speed", 1);
+  host.cap(host.idOf(COPPER), "cableTest", 0);
+  await vi.waitFor(() => expect(simGet("cu", "calls.CableTest1G")).toBe("1"));
+  const started = performance.now();
+  expect(await host.quit()).toBe(0);
+  expect(performance.now() - started).toBeLessThan(2000);
 });
 
 describe("calls", () => {

@@ -9,7 +9,7 @@ import { answer } from "./devicehost/calls.ts";
 import { endMonitors } from "./devicehost/diag.ts";
 import { stopCaptures } from "./devicehost/diskcapture.ts";
 import { units } from "./devicehost/entry.ts";
-import { mark, messageOf, post, safe } from "./devicehost/host.ts";
+import { exitNow, mark, messageOf, post, safe } from "./devicehost/host.ts";
 import type { HostCall } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
 import { restartExpected, scan } from "./devicehost/scan.ts";
@@ -55,20 +55,29 @@ async function serve(call: HostCall): Promise<void> {
   if (seq !== undefined) post({ kind: "reply", seq, result, error });
 }
 
-/** Nothing that this process began may be cut off or run on without it. */
+let quitting = false;
+
+/**
+ * Captures to disk and writes to a unit's flash come to their end; nothing else keeps the units from
+ * the next host, which may be there already.
+ */
 async function quit(): Promise<void> {
+  if (quitting) return;
+  quitting = true;
   safe(stopCaptures, "stopping captures")();
   await endMonitors();
-  await writesEnded(LAST_WRITE_MS);
-  // The process still waits for a cable test that runs: other programs need not.
   for (const { info } of units.values()) capturelock.release(info.mac);
-  process.exit(0);
+  await writesEnded(LAST_WRITE_MS);
+  exitNow();
 }
 
-const guardedSample = safe(sample, "sample");
+const guardedSample = safe(() => {
+  if (!quitting) sample();
+}, "sample");
 
 /** A unit just found gets its first reading at once. */
 const guardedScan = safe(() => {
+  if (quitting) return;
   const before = units.size;
   scan();
   if (units.size === before) return;

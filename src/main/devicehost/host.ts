@@ -1,5 +1,6 @@
 /** What the host process has one of: its channel, its clock, and the guard its timers run in. */
 
+import { koffi } from "../capture/native.ts";
 import type { HostMessage } from "./messages.ts";
 
 export const HOST_START = Date.now();
@@ -34,4 +35,10 @@ export function safe(work: () => void, name: string): () => void {
 
 export function messageOf(failure: unknown): string {
   return failure instanceof Error ? failure.message : String(failure);
+}
+
+/** Node's own exit waits for a library call on a worker thread: half a minute for a cable test. */
+export function exitNow(): void {
+  const runtime = process.platform === "win32" ? "ucrtbase.dll" : null;
+  koffi().load(runtime).func("void _exit(int code)")(0);
 }
