@@ -5,14 +5,15 @@
 
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { bundle, instanceRuns, isStale } from "./lib/bundle.mjs";
+import { bundle, isStale } from "./lib/bundle.mjs";
+import { runningInstance } from "./lib/instance.mjs";
 import { ensureModules, ROOT } from "./lib/prepare.mjs";
 
 const PLAIN = join(ROOT, "firmware");
 const KINDS = { fx3: "sw", fpga: "hw" };
 
 ensureModules();
-if (isStale() && !instanceRuns()) await bundle();
+if (isStale() && !runningInstance()) await bundle();
 const { ensureKey, keyFile, seal } = await import("../dist/fwseal.mjs");
 
 ensureKey();

@@ -1,26 +1,21 @@
-import { spawn } from "node:child_process";
-import { join } from "node:path";
-import { bundle, instanceRuns, isStale, rememberInstance } from "./lib/bundle.mjs";
-import { unitEnvironment } from "./lib/library.mjs";
-import { ensureModules, ensureSystem, ROOT } from "./lib/prepare.mjs";
+import { bundle, isStale } from "./lib/bundle.mjs";
+import { becomeInstance, runningInstance } from "./lib/instance.mjs";
+import { provideUnits } from "./lib/library.mjs";
+import { ensureModules, ensureSystem } from "./lib/prepare.mjs";
 
 ensureModules();
 ensureSystem("browser");
-const running = instanceRuns();
-if (!running && isStale()) await bundle();
-
-// A second start only hands its command line over: the running Manager has its units already.
-const { env, simulated } = running ? { env: process.env, simulated: false } : unitEnvironment();
-if (!running) {
+const running = runningInstance();
+if (running) {
+  // This start only hands its command line over, unless it is another user's.
+  if (running.library) process.env.KELVANE_API_LIBRARY = running.library;
+} else {
+  if (isStale()) await bundle();
+  const simulated = provideUnits();
   process.stderr.write(
     simulated ? "Using the simulated units.\n" : "Using the installed device library.\n",
   );
+  becomeInstance();
 }
-const manager = spawn(process.execPath, [join(ROOT, "dist/main.mjs"), ...process.argv.slice(2)], {
-  stdio: "inherit",
-  env,
-});
-if (!running && manager.pid) rememberInstance(manager.pid);
-// The Manager decides about its own end: the terminal's signal reaches it as well.
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => {});
-manager.on("exit", (code) => process.exit(code ?? 1));
+// In this very process: another one would be a tenth of the whole start.
+await import("../dist/main.mjs");

@@ -1,19 +1,10 @@
-import {
-  chmodSync,
-  cpSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { chmodSync, cpSync, existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { ROOT } from "./prepare.mjs";
+import { writeNotices } from "./notices.mjs";
+import { newest, ROOT } from "./prepare.mjs";
 
 const DIST = join(ROOT, "dist");
 const STAMP = join(DIST, ".built");
-const INSTANCE = join(DIST, ".instance");
 
 /** The programs that run outside the window, by the name of their file in `dist`. */
 const PROGRAMS = {
@@ -24,16 +15,6 @@ const PROGRAMS = {
   fwseal: "src/main/fwseal.ts",
   sim: "sim/control.ts",
 };
-
-function newest(folder) {
-  let time = 0;
-  for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    if (entry.name === "build" || entry.name.endsWith(".test.ts")) continue;
-    const path = join(folder, entry.name);
-    time = Math.max(time, entry.isDirectory() ? newest(path) : statSync(path).mtimeMs);
-  }
-  return time;
-}
 
 /** What runs in the window before its own scripts, and reaches it as text. */
 const PAGE_SCRIPTS = {
@@ -48,22 +29,8 @@ export function isStale() {
   return ["src", "sim", "scripts"].some((folder) => newest(join(ROOT, folder)) > built);
 }
 
-/** Whether a Manager runs from `dist`: its files must not change under it. */
-export function instanceRuns() {
-  try {
-    process.kill(Number(readFileSync(INSTANCE, "utf8")), 0);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-export function rememberInstance(pid) {
-  writeFileSync(INSTANCE, String(pid));
-}
-
 export async function bundle() {
-  const { build } = await import("esbuild");
+  const { build, stop } = await import("esbuild");
   const common = {
     bundle: true,
     format: "esm",
@@ -104,5 +71,7 @@ export async function bundle() {
     const source = join(ROOT, "src/renderer", part);
     if (existsSync(source)) cpSync(source, join(DIST, "renderer", part), { recursive: true });
   }
+  writeNotices();
   writeFileSync(STAMP, "");
+  await stop();
 }

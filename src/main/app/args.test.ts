@@ -46,6 +46,10 @@ describe("the frames that a command line brings", () => {
     writeFileSync(HANDOFF, "");
     expect(ask("KELVANE://To-Packet-View?file=/etc/passwd")).toEqual({ file: HANDOFF, view: true });
     expect(ask("kelvane:to-generator/x")).toEqual({ file: HANDOFF, view: false });
+    rmSync(HANDOFF);
+    symlinkSync(there, HANDOFF);
+    expect(ask("kelvane:to-generator")).toBeNull();
+    rmSync(HANDOFF);
   });
 });
 

@@ -43,7 +43,9 @@ export function importArg({ argv, cwd }: Launch): ImportRequest | null {
     // Any web page can open one, so an address never names a file of its own.
     const word = `--${address[1]?.toLowerCase()}`;
     const wanted = SWITCHES.find(([name]) => name === word);
-    return wanted && existsSync(HANDOFF) ? { file: HANDOFF, view: wanted[1] } : null;
+    return wanted && existsSync(HANDOFF) && isHandoff(HANDOFF)
+      ? { file: HANDOFF, view: wanted[1] }
+      : null;
   }
   for (const [name, view] of SWITCHES) {
     const named = switchValue(argv, name);

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { BRIDGE, type BridgeMethod } from "../../core/shared/bridge.ts";
 import type { HostCalls, KnownDevice } from "./context.ts";
 import { askHost } from "./hosthandlers.ts";
+import { makeDeviceProxy } from "./hostlink.ts";
 
 let answer: unknown;
 const asked = vi.fn();
@@ -21,7 +22,7 @@ const host: HostCalls = {
   featCall: caller("feat"),
   selfCall: caller("self"),
 };
-const devices = new Map([[0, {} as KnownDevice]]);
+const devices = new Map([[0, { device: makeDeviceProxy(0, host.devCall) } as KnownDevice]]);
 const ask = (method: BridgeMethod, args: unknown[], diagnostic = false) =>
   askHost({ host, devices }, BRIDGE[method], args, diagnostic);
 

@@ -18,8 +18,9 @@ export async function askHost(
   const rest = args.slice(1).map((value, index) => withBytes(route, index + 1, value));
   switch (by) {
     case "dev": {
-      if (!devices.has(id)) return unlisted;
-      const answer = await host.devCall(id, op, rest);
+      const unit = devices.get(id);
+      if (!unit) return unlisted;
+      const answer = await unit.device[op]?.(...rest);
       if (answer === true && route.event) {
         host.logCall(id, "event", [rest[0] ? "Port B" : "Port A", route.event]);
       }

@@ -130,6 +130,7 @@ test("only a host with units that are not being written can be frozen", () => {
   vi.advanceTimersByTime(60_000);
   expect(hosts).toHaveLength(1);
   host().say(listed(unit(0)));
+  vi.setSystemTime(Date.now() + 3_600_000);
   vi.advanceTimersByTime(9000);
   expect(hosts[0]?.killedWith).toBe("");
   vi.advanceTimersByTime(4000);

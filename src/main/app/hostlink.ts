@@ -31,12 +31,22 @@ export interface HostLink {
   quit(options: { forGood: boolean }): void;
 }
 
+/** Every operation of the unit, by its name, is a call to the host. */
+export function makeDeviceProxy(id: number, devCall: HostCalls["devCall"]): DeviceProxy {
+  const call =
+    (operation: string) =>
+    (...args: unknown[]) =>
+      devCall(id, operation, args);
+  return new Proxy({}, { get: (_, operation) => call(String(operation)) });
+}
+
 export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
   const pending = new Map<number, (reply: HostReply | null) => void>();
   const devices = new Map<number, KnownDevice>();
   let host: ChildProcess | null = null;
   let lastDevices: DeviceList | null = null;
-  let lastSampleAt = Date.now();
+  /** On a clock that nobody sets: a corrected system time must not look like silence. */
+  let lastSampleAt = performance.now();
   let seq = 0;
   let quitting = false;
 
@@ -69,23 +79,10 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
     selfCall: (id, op, options) => call({ kind: "self", id, op, options }),
   };
 
-  /** Every operation of the unit, by its name, is a call to the host. */
-  function makeDeviceProxy(id: number): DeviceProxy {
-    return new Proxy<DeviceProxy>(
-      {},
-      {
-        get:
-          (_, operation) =>
-          (...args: unknown[]) =>
-            calls.devCall(id, String(operation), args),
-      },
-    );
-  }
-
   function keep(list: DeviceList): void {
     lastDevices = list;
     for (const info of list.devices) {
-      const device = devices.get(info.id)?.device ?? makeDeviceProxy(info.id);
+      const device = devices.get(info.id)?.device ?? makeDeviceProxy(info.id, calls.devCall);
       devices.set(info.id, { device, info });
     }
     const listed = new Set(list.devices.map(({ id }) => id));
@@ -124,7 +121,7 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
           return;
         }
         case "sample":
-          lastSampleAt = Date.now();
+          lastSampleAt = performance.now();
           markFirst("a reading", "first sample relayed");
           push("onSample", message.payload);
           return;
@@ -170,10 +167,10 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
   setInterval(() => {
     if (quitting || !host) return;
     // Without units there are no readings, and a firmware write may hold the host for a whole block.
-    if (devices.size === 0 || isUpdating()) lastSampleAt = Date.now();
-    if (Date.now() - lastSampleAt <= SILENCE_MS) return;
+    if (devices.size === 0 || isUpdating()) lastSampleAt = performance.now();
+    if (performance.now() - lastSampleAt <= SILENCE_MS) return;
     console.log("[device host frozen - killing for respawn]");
-    lastSampleAt = Date.now();
+    lastSampleAt = performance.now();
     host.kill("SIGKILL");
   }, WATCH_MS).unref();
 

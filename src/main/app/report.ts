@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import type { ReportDocument } from "../../core/shared/bridge.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
+import { messageOf } from "./failure.ts";
 import { REPORT_CSS } from "./reportcss.ts";
 
 const WORDMARK = "src/renderer/assets/ostevar-full.png";
@@ -34,7 +35,7 @@ export function reportHandlers({ shell }: AppContext) {
         await writeFile(path, await shell.printPdf(page, pageFurniture(doc.title)));
         return path;
       } catch (error) {
-        console.error("report: PDF failed", error);
+        console.error("report: PDF failed", messageOf(error));
         return false;
       }
     },

@@ -29,13 +29,16 @@ const INTERFACE = 1;
 const PACKET = 6;
 
 /** Classic captures by their first word, with what a second is divided into. */
-const CLASSIC: Readonly<Record<number, number>> = { 2712847316: 1e6, 2712812621: 1e9 };
+const CLASSIC: ReadonlyMap<number, number> = new Map([
+  [0xa1b2c3d4, 1e6],
+  [0xa1b23c4d, 1e9],
+]);
 
 /** Null when there is none, undefined when it would lie beyond these bytes. */
 function firstTime(head: DataView): number | null | undefined {
   if (head.byteLength < 24) return null;
   const word = head.getUint32(0, true);
-  const fraction = CLASSIC[word];
+  const fraction = CLASSIC.get(word);
   if (fraction) {
     if (head.byteLength < 40) return null;
     return head.getUint32(24, true) + head.getUint32(28, true) / fraction;
