@@ -19,7 +19,9 @@ const cclink = fixed("cclink_ie", "CC-Link IE Field", [
   ["len", "Data length", 2],
 ]);
 
+const ETYPE = 0x890f;
+
 export const cclinkFamily: Family = {
-  etype: { 35087: cclink },
+  etype: { [ETYPE]: cclink },
   short: { cclink_ie: "CC-Link IE" },
 };

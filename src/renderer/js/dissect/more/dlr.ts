@@ -38,7 +38,9 @@ const dlr = fixed(
   { rest: "Reserved" },
 );
 
+const ETYPE = 0x80e1;
+
 export const dlrFamily: Family = {
-  etype: { 32993: dlr },
+  etype: { [ETYPE]: dlr },
   short: { dlr: "DLR" },
 };

@@ -76,7 +76,9 @@ const eapol: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x888e;
+
 export const eapolFamily: Family = {
-  etype: { 34958: eapol },
+  etype: { [ETYPE]: eapol },
   short: { eapol: "EAPoL" },
 };

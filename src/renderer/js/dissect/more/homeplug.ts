@@ -21,7 +21,9 @@ const homeplug = fixed("homeplug", "HomePlug AV protocol", (f, at) =>
   f[at] === 0 ? VERSION_0 : VERSION_1,
 );
 
+const ETYPE = 0x88e1;
+
 export const homeplugFamily: Family = {
-  etype: { 35041: homeplug },
+  etype: { [ETYPE]: homeplug },
   short: { homeplug: "HomePlug AV" },
 };

@@ -60,7 +60,9 @@ export function prpTrailer(ctx: DissectionContext, end: number): boolean {
   return true;
 }
 
+const ETYPE = 0x892f;
+
 export const hsrPrpFamily: Family = {
-  etype: { 35119: hsr },
+  etype: { [ETYPE]: hsr },
   short: { hsr: "HSR", prp: "PRP" },
 };

@@ -1,6 +1,7 @@
 import { be16, be32, hexStart, named, nameOf } from "../bytes.ts";
 import {
   BYTES,
+  bits,
   type Dissector,
   data,
   type FrameNode,
@@ -72,6 +73,8 @@ const HEADER: readonly SpecRow[] = [
   ["len", "Length", 4, "u", { len: (at, _f, length) => [at - 24, at - 24 + length] }],
 ];
 
+const PLAIN_BIT = { show: (bit: number) => bit };
+
 const MOST_PAYLOADS = 16;
 const MOST_SHOWN = 24;
 /** In version 1 a flag says that all behind the header is encrypted. */
@@ -84,7 +87,7 @@ function payload(f: Uint8Array, key: string, type: number, at: number, end: numb
   const made = field(key, name, `${length} bytes`, at, stop - at);
   made.children.push(
     field("np", "Next payload", named(IKE_P, f[at] ?? 0), at, 1),
-    field("crit", "Critical bit", (f[at + 1] ?? 0) >> 7, at + 1, 1),
+    bits(f, "crit", "Critical bit", at + 1, 1, 7, 1, PLAIN_BIT),
     lenOf(field("len", "Payload length", length, at + 2, 2), "be16", at, at + length),
   );
   if (stop > at + 4) {

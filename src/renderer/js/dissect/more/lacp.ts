@@ -80,7 +80,9 @@ const slow: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x8809;
+
 export const lacpFamily: Family = {
-  etype: { 34825: slow },
+  etype: { [ETYPE]: slow },
   short: { lacp: "LACP" },
 };

@@ -14,7 +14,9 @@ const loop = fixed("loop", "Configuration Test Protocol (loopback)", [
   ["recv", "Receipt number", 2, "le"],
 ]);
 
+const ETYPE = 0x9000;
+
 export const loopFamily: Family = {
-  etype: { 36864: loop },
+  etype: { [ETYPE]: loop },
   short: { loop: "LOOP" },
 };

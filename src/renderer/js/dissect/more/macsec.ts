@@ -66,7 +66,9 @@ const macsec: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x88e5;
+
 export const macsecFamily: Family = {
-  etype: { 35045: macsec },
+  etype: { [ETYPE]: macsec },
   short: { macsec: "MACsec", macsec_icv: "ICV" },
 };

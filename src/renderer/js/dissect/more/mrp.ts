@@ -66,7 +66,9 @@ const mrp: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x88e3;
+
 export const mrpFamily: Family = {
-  etype: { 35043: mrp },
+  etype: { [ETYPE]: mrp },
   short: { mrp: "MRP" },
 };

@@ -137,7 +137,10 @@ const pppoe: Dissector = (ctx, at, end) => {
   }
 };
 
+const DISCOVERY = 0x8863;
+const SESSION = 0x8864;
+
 export const pppoeFamily: Family = {
-  etype: { 34915: pppoe, 34916: pppoe },
+  etype: { [DISCOVERY]: pppoe, [SESSION]: pppoe },
   short: { pppoe: "PPPoE", ppp: "PPP", lcp: "LCP" },
 };

@@ -42,15 +42,15 @@ function connectionId(
   made: FrameNode,
   at: number,
   end: number,
-  stem: "dci" | "sci",
+  [lengthKey, key]: readonly [string, string],
   name: string,
 ): number {
   const length = f[at] ?? 0;
   const from = Math.min(at + 1, end);
   const to = Math.min(from + length, end);
-  const id = field(`${stem}d`, name, hexOf(f, from, to), from, to - from);
+  const id = field(key, name, hexOf(f, from, to), from, to - from);
   id.ed = BYTES;
-  made.children.push(field(`${stem}l`, `${name} Length`, length, at, 1), id);
+  made.children.push(field(lengthKey, `${name} Length`, length, at, 1), id);
   return to;
 }
 
@@ -58,8 +58,8 @@ function longHeader(f: Uint8Array, made: FrameNode, at: number, end: number, typ
   const version = be32(f, at + 1);
   const text = hex(version, 8);
   made.children.push(field("ver", "Version", version === 1 ? `${text} (1)` : text, at + 1, 4));
-  let o = connectionId(f, made, at + 5, end, "dci", "Destination Connection ID");
-  o = connectionId(f, made, o, end, "sci", "Source Connection ID");
+  let o = connectionId(f, made, at + 5, end, ["dcil", "dcid"], "Destination Connection ID");
+  o = connectionId(f, made, o, end, ["scil", "scid"], "Source Connection ID");
   if (type === INITIAL && o < end) {
     const token = varint("toklen", "Token Length", f, o);
     made.children.push(token.made);

@@ -49,7 +49,9 @@ const sercos = fixed(
   { rest: "Data field" },
 );
 
+const ETYPE = 0x88cd;
+
 export const sercosFamily: Family = {
-  etype: { 35021: sercos },
+  etype: { [ETYPE]: sercos },
   short: { sercosiii: "SERCOS III" },
 };

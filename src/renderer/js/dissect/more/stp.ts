@@ -1,6 +1,6 @@
 import { be16, be32, hex, hexOf, mac, type Names, named, nameOf, txt } from "../bytes.ts";
 import { bits, type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { asData } from "../sets.ts";
 
 //  | protocol 2 | version 1 | type 1 | flags 1 | root 8 | cost 4 | bridge 8 | port 2 | age 2
 //  | max age 2 | hello 2 | forward delay 2 |                                 35 bytes, STP
@@ -22,16 +22,7 @@ const BPDU_T = new Map([
 ]);
 const NOTIFICATION = 0x80;
 
-const HEADER: readonly SpecRow[] = [
-  ["proto", "Protocol Identifier", 2, "hex"],
-  [
-    "ver",
-    "Protocol Version Identifier",
-    1,
-    (f, at) => `${nameOf(VERSION, f[at] ?? 0) ?? f[at]} (${f[at]})`,
-  ],
-  ["type", "BPDU Type", 1, "hex", { map: BPDU_T }],
-];
+const HEADER_LEN = 4;
 
 const ROLES: Names = ["Unknown", "Alternate or Backup", "Root", "Designated"];
 const ROLE = { show: (role: number) => named(ROLES, role) };
@@ -86,14 +77,23 @@ function multiple(f: Uint8Array, made: FrameNode, at: number, end: number): void
 }
 
 export const stp: Dissector = (ctx, at, end) => {
-  const { f } = ctx;
   const size = end - at;
+  if (size < HEADER_LEN) {
+    asData(ctx, at, end);
+    return;
+  }
+  const { f } = ctx;
   const version = f[at + 2] ?? 0;
   const type = f[at + 3] ?? 0;
   const short = nameOf(VERSION_SHORT, version) ?? `v${version}`;
   const kind = nameOf(BPDU_T, type) ?? hex(type, 2);
   const made = push(ctx, layer("stp", `Spanning Tree Protocol (${short}, ${kind})`, at, size));
-  readSpec(f, made, at, end, HEADER);
+  const versionText = `${nameOf(VERSION, version) ?? version} (${version})`;
+  made.children.push(
+    field("proto", "Protocol Identifier", hex(be16(f, at), 4), at, 2),
+    field("ver", "Protocol Version Identifier", versionText, at + 2, 1),
+    field("type", "BPDU Type", named(BPDU_T, type, 2), at + 3, 1),
+  );
   if (type === NOTIFICATION || size < 35) {
     return;
   }

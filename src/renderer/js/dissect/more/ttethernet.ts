@@ -30,7 +30,9 @@ const controlFrame = fixed(
   { rest: "Padding" },
 );
 
+const ETYPE = 0x891d;
+
 export const ttethernetFamily: Family = {
-  etype: { 35101: controlFrame },
+  etype: { [ETYPE]: controlFrame },
   short: { tte_pcf: "TTE PCF" },
 };

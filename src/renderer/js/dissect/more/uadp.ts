@@ -110,8 +110,10 @@ const uadp: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0xb62c;
+
 export const uadpFamily: Family = {
-  etype: { 46636: uadp },
+  etype: { [ETYPE]: uadp },
   udp: { 4840: uadp },
   short: { uadp: "OPC UA UADP" },
 };

@@ -33,7 +33,9 @@ const wol: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x0842;
+
 export const wolFamily: Family = {
-  etype: { 2114: wol },
+  etype: { [ETYPE]: wol },
   short: { wol: "WoL" },
 };

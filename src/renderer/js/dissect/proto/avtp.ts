@@ -238,8 +238,10 @@ const avtp: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x22f0;
+
 export const avtpFamily: Family = {
-  etype: { 8944: avtp },
+  etype: { [ETYPE]: avtp },
   short: {
     avtp: "AVTP",
     acf_can: "ACF CAN",

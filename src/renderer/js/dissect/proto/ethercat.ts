@@ -94,7 +94,9 @@ const ethercat: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x88a4;
+
 export const ethercatFamily: Family = {
-  etype: { 34980: ethercat },
+  etype: { [ETYPE]: ethercat },
   short: { ecat: "EtherCAT", ecat_dg: "ECAT datagram" },
 };

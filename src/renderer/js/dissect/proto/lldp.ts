@@ -134,7 +134,9 @@ const lldp: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x88cc;
+
 export const lldpFamily: Family = {
-  etype: { 35020: lldp },
+  etype: { [ETYPE]: lldp },
   short: { lldp: "LLDP" },
 };

@@ -80,7 +80,9 @@ const powerlink: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x88ab;
+
 export const powerlinkFamily: Family = {
-  etype: { 34987: powerlink },
+  etype: { [ETYPE]: powerlink },
   short: { epl: "POWERLINK" },
 };

@@ -154,7 +154,9 @@ const profinet: Dissector = (ctx, at, end) => {
   }
 };
 
+const ETYPE = 0x8892;
+
 export const profinetFamily: Family = {
-  etype: { 34962: profinet },
+  etype: { [ETYPE]: profinet },
   short: { pn_dcp: "PN-DCP", pn_rt: "PROFINET RT" },
 };
