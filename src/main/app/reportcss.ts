@@ -104,5 +104,6 @@ th, td { text-align: left; vertical-align: top; }
 
 @media screen {
   .report { max-width: 190mm; margin: 0 auto; padding: 12mm 8mm 20mm; }
+  .r-cover { margin-bottom: 16mm; }
 }
 `;
