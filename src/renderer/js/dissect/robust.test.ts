@@ -95,4 +95,13 @@ describe("valid frames", () => {
       expect(`${name}: ${hexText(fixChecksums(frame))}`).toBe(`${name}: ${hexText(frame)}`);
     }
   });
+
+  it("keep what is left of them when they are cut", () => {
+    for (const { name, frame } of samples) {
+      for (let length = 0; length < frame.length; length++) {
+        const cut = frame.slice(0, length);
+        expect(`${name}: ${hexText(fixChecksums(cut))}`).toBe(`${name}: ${hexText(cut)}`);
+      }
+    }
+  });
 });

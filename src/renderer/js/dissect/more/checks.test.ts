@@ -34,6 +34,7 @@ describe("a check", () => {
   it.each([
     ["synchrophasor", "Synchrophasor data", "/synphasor/crc"],
     ["mbus", "M-Bus selection of baud rate", "/mbus/cs"],
+    ["modbusrtu", "Modbus RTU read", "/mbrtu/crc"],
   ])("of %s is left alone when its frame is cut", async (family, name, check) => {
     const cut = (await frameOf(family, name)).slice(0, -3);
     expect(nodeAt(dissect(cut), check)?.fix).toBeUndefined();

@@ -25,10 +25,13 @@ const ROWS: readonly SpecRow[] = [
 
 const modbusRtu: Dissector = (ctx, at, end) => {
   const { f } = ctx;
+  // No length says where the message ends. If the segment has no checksum to write, it is not all
+  // there, and neither are these its last bytes.
+  const whole = ctx.layers.at(-1)?.children.some(({ fix }) => fix) ?? false;
   const made = push(ctx, layer("mbrtu", "Modbus RTU (over TCP)", at, end - at));
-  const crc = end - CRC;
+  const crc = whole ? end - CRC : end;
   readSpec(f, made, at, crc, ROWS);
-  if (end - at >= SHORTEST) {
+  if (whole && end - at >= SHORTEST) {
     made.children.push(crcField("crc", "CRC-16", f, crc, at, crc, crcModbus, true));
   }
 };
