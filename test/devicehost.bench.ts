@@ -7,7 +7,7 @@ import { HostProcess } from "./hostprocess.ts";
 const MINUTE_MS = 60_000;
 const MINUTES = 10;
 /** Garbage that waits for its collection is no growth. */
-const GROWTH_MB = 10;
+const GROWTH_MB = 3;
 
 bench(
   "two 10 Gb/s units at the real ones' pace give steady readings for ten minutes",
@@ -29,8 +29,9 @@ bench(
         lowest.push(least);
         for (const id of ids) checkSteady(host, id);
       }
-      // The first minute still fills what the host keeps of a unit.
-      expect((lowest.at(-1) ?? 0) - (lowest[1] ?? 0)).toBeLessThan(GROWTH_MB);
+      // A process takes some minutes to find its size.
+      const settled = lowest.slice(-4);
+      expect(Math.max(...settled) - Math.min(...settled)).toBeLessThan(GROWTH_MB);
     } finally {
       await host.quit();
     }
