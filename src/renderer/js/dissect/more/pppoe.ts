@@ -69,6 +69,8 @@ const CONTROL_CODES: Names = [
   "Echo Request",
   "Echo Reply",
 ];
+/** The last of the messages that consist of options. */
+const CONFIGURATION_REJECT = 4;
 const CONTROL: readonly SpecRow[] = [
   ["code", "Code", 1, "u", { map: CONTROL_CODES }],
   ["id", "Identifier", 1],
@@ -97,7 +99,11 @@ function control(
   const made = push(ctx, layer("lcp", title, at, end - at));
   const o = readSpec(f, made, at, end, CONTROL);
   const stop = Math.min(at + be16(f, at + 2), end);
-  tlvs(f, made, o, stop, { t: 1, l: 1, inclusive: true, key: "opt", label: "Option", names });
+  if ((f[at] ?? 0) <= CONFIGURATION_REJECT) {
+    tlvs(f, made, o, stop, { t: 1, l: 1, inclusive: true, key: "opt", label: "Option", names });
+  } else if (o < stop) {
+    made.children.push(data(f, o, stop));
+  }
 }
 
 const ppp: Dissector = (ctx, at, end) => {

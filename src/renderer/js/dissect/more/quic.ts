@@ -8,6 +8,7 @@ import type { Family } from "../sets.ts";
 
 const TYPES: Names = ["Initial", "0-RTT", "Handshake", "Retry"];
 const INITIAL = 0;
+const RETRY = 3;
 const VERSION_2 = 0x6b3343cf;
 const LONG_HEADER_LEN = 7;
 
@@ -60,6 +61,13 @@ function longHeader(f: Uint8Array, made: FrameNode, at: number, end: number, typ
   made.children.push(field("ver", "Version", version === 1 ? `${text} (1)` : text, at + 1, 4));
   let o = connectionId(f, made, at + 5, end, ["dcil", "dcid"], "Destination Connection ID");
   o = connectionId(f, made, o, end, ["scil", "scid"], "Source Connection ID");
+  // A server's list of versions and its request to try again have neither lengths nor a packet.
+  if (version === 0 || type === RETRY) {
+    if (o < end) {
+      made.children.push(data(f, o, end));
+    }
+    return;
+  }
   if (type === INITIAL && o < end) {
     const token = varint("toklen", "Token Length", f, o);
     made.children.push(token.made);

@@ -14,6 +14,14 @@ describe("QUIC", () => {
     expect(nodeAt(layers, "/quic/len")?.ed).toMatchObject({ width: 14 });
     expect(valueAt(layers, "/quic/data")).toBe("2 bytes");
   });
+
+  it("reads no lengths in a list of versions", () => {
+    const versions = "c0 00000000 01 aa 01 bb 00000001 6b3343cf";
+    const keys = dissect(udp(443, fromHex(versions)))
+      .at(-1)
+      ?.children.map(({ key }) => key);
+    expect(keys).toEqual(["hdr", "ver", "dcil", "dcid", "scil", "scid", "data"]);
+  });
 });
 
 describe("IPsec in UDP", () => {

@@ -25,6 +25,15 @@ export const samples: FamilySamples = {
       },
     },
     {
+      name: "PPPoE session that is kept alive",
+      frame: ether(
+        0x8864,
+        join(fromHex("11 00 0011 000a c021 09 01 0008 11223344"), new Uint8Array(30)),
+      ),
+      layers: ["pppoe", "ppp", "lcp", "data"],
+      except: HEAD,
+    },
+    {
       name: "PPPoE session that asks for an address",
       frame: ether(
         0x8864,

@@ -28,6 +28,12 @@ export const samples: FamilySamples = {
       except,
     },
     {
+      name: "QUIC retry",
+      frame: udp(443, fromHex(`f0 00000001 04 00010203 04 04050607 aabbcc ${"a5".repeat(16)}`)),
+      layers: ["quic"],
+      except,
+    },
+    {
       name: "QUIC with a short header",
       frame: udp(443, fromHex(`43 ${"5a".repeat(40)}`)),
       layers: ["quic"],
