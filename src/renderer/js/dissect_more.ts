@@ -7,6 +7,6 @@ const tables = mergeFamilies(families);
 export const MORE_ABBR: ReadonlyMap<string, string> = tables.short;
 
 /** The second protocol set: link control, routing, security, file, avionics and building protocols. */
-export function moreProtocols(): Tables & Partial<MoreEntries> {
+export function moreProtocols(): Tables & MoreEntries {
   return { ...tables, ...entries };
 }

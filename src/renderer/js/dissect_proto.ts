@@ -12,6 +12,6 @@ export const PROTO_ABBR: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** The first protocol set: applications, and industrial and vehicle protocols. */
-export function protocols(): Tables & Partial<ProtoEntries> {
+export function protocols(): Tables & ProtoEntries {
   return { ...tables, ...entries };
 }

@@ -17,9 +17,6 @@ export const le24 = (f: Uint8Array, at: number): number => le16(f, at) | ((f[at 
 
 export const le32 = (f: Uint8Array, at: number): number => le16(f, at) + le16(f, at + 2) * 0x10000;
 
-export const le64 = (f: Uint8Array, at: number): bigint =>
-  (BigInt(le32(f, at + 4)) << 32n) | BigInt(le32(f, at));
-
 const PAIRS = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));
 
 /** "0x" and at least `digits` lower-case hexadecimal digits. */

@@ -10,8 +10,8 @@ import { sets } from "./sets.ts";
 import { ptp } from "./tunnels.ts";
 
 sets.core = { ethernet, payloadOfEtype, ipv4, ipv6, ptp, transport };
-sets.proto = { ...sets.proto, ...protocols() };
-sets.more = { ...sets.more, ...moreProtocols() };
+sets.proto = protocols();
+sets.more = moreProtocols();
 for (const [key, name] of [...PROTO_ABBR, ...MORE_ABBR]) {
   ABBR.set(key, name);
 }

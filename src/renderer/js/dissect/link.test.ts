@@ -25,10 +25,10 @@ describe("Ethernet", () => {
   });
 
   it("takes a small type for a length, and what it doesn't count for padding", () => {
-    const [eth, , padding] = dissect(ether(3, fromHex("424203 0000")));
+    const [eth, , padding] = dissect(ether(3, fromHex("e0e003 0000")));
     expect(eth).toMatchObject({ name: "IEEE 802.3 Ethernet", len: 14 });
     expect(padding).toMatchObject({ name: "Padding", start: 17, len: 2 });
-    const long = dissect(ether(100, fromHex("424203 0000")));
+    const long = dissect(ether(100, fromHex("e0e003 0000")));
     expect(long.some(({ name }) => name === "Padding")).toBe(false);
     expect(nodeAt(long, "/eth/length")?.lenOf).toEqual({ at: 12, enc: "be16", from: 14, to: 114 });
   });

@@ -54,8 +54,8 @@ describe("the chain", () => {
 
   it("is made anew for another preamble", () => {
     const frame = join(fromHex("55555555555555d5"), udp(9000, [1]), [0, 0, 0, 0]);
-    expect(chainText(frame)).toBe("Ethernet");
+    expect(chainText(frame)).toBe("Ethernet › LLC");
     expect(chainText(frame, 8)).toBe("Ethernet › IPv4 › UDP (raw)");
-    expect(chainText(frame)).toBe("Ethernet");
+    expect(chainText(frame)).toBe("Ethernet › LLC");
   });
 });

@@ -123,7 +123,7 @@ export interface CoreEntries {
   ) => void;
 }
 
-/** Shows the bytes by their count: what an entry does until its protocol is there. */
+/** Shows the bytes by their count. */
 export const asData: Dissector = (ctx, at, end) => {
   if (at < end) {
     push(ctx, data(ctx.f, at, end));

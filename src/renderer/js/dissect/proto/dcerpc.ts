@@ -60,7 +60,7 @@ const uuidBe = (f: Uint8Array, at: number): string =>
   ].join("-");
 
 /** A UUID whose first three groups are little-endian numbers. */
-export function uuidLe(f: Uint8Array, at: number): string {
+function uuidLe(f: Uint8Array, at: number): string {
   const id = f.slice(at, at + 16);
   id.subarray(0, 4).reverse();
   id.subarray(4, 6).reverse();

@@ -117,7 +117,7 @@ export function crcDnp(f: Uint8Array, from: number, to: number): number {
 }
 
 /** The CRC at `at` over [from, to), all of which is there. */
-export const dnpCrc = (f: Uint8Array, at: number, from: number, to: number): FrameNode =>
+const dnpCrc = (f: Uint8Array, at: number, from: number, to: number): FrameNode =>
   crcField("crc", "CRC", f, at, from, to, crcDnp, true);
 
 /** A block of `size` bytes of user data, of which the frame may hold fewer. */

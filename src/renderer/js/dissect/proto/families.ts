@@ -65,11 +65,11 @@ export const families: readonly Family[] = [
   syslogFamily,
   tftpFamily,
   tlsFamily,
-  xcpFamily, //
+  xcpFamily,
 ];
 
 /** Its dissectors that others call by name. */
-export const entries: Partial<ProtoEntries> = {
+export const entries: ProtoEntries = {
   dns,
   http,
   tftp,

@@ -70,26 +70,26 @@ const PREFERENCES = [
   "udp.check_checksum:TRUE",
 ];
 
-/** What tshark makes of a family's samples. */
-export async function judge({
-  samples,
-  decodeAs = [],
-  prefs = [],
-}: FamilySamples): Promise<JudgedFrame[]> {
+/** What tshark makes of the samples, family by family. One run serves all: its start takes longest. */
+export async function judge(families: readonly FamilySamples[]): Promise<JudgedFrame[][]> {
   const folder = await mkdtemp(join(tmpdir(), "kelvane-samples-"));
   try {
     const file = join(folder, "samples.pcap");
-    await writeFile(file, pcapOf(samples.map(({ frame }) => frame)));
+    const frames = families.flatMap(({ samples }) => samples.map(({ frame }) => frame));
+    await writeFile(file, pcapOf(frames));
+    const preferences = [...PREFERENCES, ...families.flatMap(({ prefs = [] }) => prefs)];
+    const rules = families.flatMap(({ decodeAs = [] }) => decodeAs);
     const options = [
-      ...[...PREFERENCES, ...prefs].flatMap((preference) => ["-o", preference]),
-      ...decodeAs.flatMap((rule) => ["-d", rule]),
+      ...preferences.flatMap((preference) => ["-o", preference]),
+      ...rules.flatMap((rule) => ["-d", rule]),
     ];
     const { stdout } = await promisify(execFile)(
       "tshark",
       ["-r", file, "-n", "-T", "pdml", ...options],
       { maxBuffer: 2 ** 28 },
     );
-    return framesOf(stdout);
+    const judged = framesOf(stdout);
+    return families.map(({ samples }) => judged.splice(0, samples.length));
   } finally {
     await rm(folder, { recursive: true });
   }
