@@ -199,12 +199,13 @@ export function treeTable(
       rows = given;
       if (pageSize > 0) page = Math.min(page, Math.max(0, Math.ceil(rows.length / pageSize) - 1));
       const before = selection.size;
-      if (before > 0) {
-        const keys = new Set(
-          rows.flatMap(({ key, children = [] }) => [key, ...children.map((child) => child.key)]),
-        );
-        for (const key of selection) if (!keys.has(key)) selection.delete(key);
+      const gone = new Set(selection);
+      for (const { key, children = [] } of rows) {
+        if (gone.size === 0) break; // rows may be many, and their children made when asked for
+        gone.delete(key);
+        for (const child of children) gone.delete(child.key);
       }
+      for (const key of gone) selection.delete(key);
       draw();
       if (selection.size < before) onSelect?.(selection);
     },

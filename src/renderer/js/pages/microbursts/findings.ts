@@ -13,7 +13,6 @@ import {
   percentText,
   senderName,
 } from "./figures.ts";
-import { qualify } from "./fold.ts";
 import type { createGaps } from "./gaps.ts";
 import type { Ports } from "./port.ts";
 import type { CoveredFold } from "./store.ts";
@@ -70,9 +69,10 @@ function durationRows([a, b]: Ports) {
 }
 
 function senderBlocks({ folds, sampled, unattributed }: CoveredFold, ports: Ports): ReportBlock[] {
-  const rows = qualify(folds)
+  const rows = folds
+    .qualify()
     .slice(0, MOST_SENDERS)
-    .map(([, { port, sum }]) => {
+    .map(({ port, sum }) => {
       const { letter, bpc } = ports[port];
       const { dur, flat, bytes, load } = metricVals(sum, bpc);
       const figures = isBlind(sum)

@@ -2,11 +2,13 @@
 
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../ui/units.ts";
+import { LeastFirst } from "./leastfirst.ts";
 
 /** One second of one sender. */
 export interface SenderEvent {
   /** One of a kind for as long as the page lives. */
   readonly key: string;
+  readonly sender: string;
   /** Seconds since the epoch. */
   readonly when: number;
   readonly entry: SenderRow;
@@ -17,24 +19,12 @@ export interface SenderSum extends SenderRow {
   durMax: number;
 }
 
-export interface SenderFold {
-  readonly port: PortIndex;
-  readonly sum: SenderSum;
-  /** Oldest first. */
-  readonly recent: SenderEvent[];
-  /** The seconds' times alone: more of them are kept. */
-  readonly times: number[];
-}
-
 /** Kept of a sender: the events that are listed, and the instants that are marked. */
 export const RECENT_CAP = 400;
-export const TIMES_CAP = 4000;
+const TIMES_CAP = 4000;
 
-/** By sender key, in the order the senders were first met. */
-export type Folds = Map<string, SenderFold>;
-
-const longestOf = (of: SenderRow | SenderSum): number =>
-  "durMax" in of ? of.durMax : of.clocksSum;
+/** Beyond this many the senders with the least saturated time are forgotten. */
+const MOST_SENDERS = 50_000;
 
 /** A sender that reaches both ports is two senders. */
 export function srcKey(port: PortIndex, { multi, hasIp, ip, mac }: SenderRow): string {
@@ -42,8 +32,8 @@ export function srcKey(port: PortIndex, { multi, hasIp, ip, mac }: SenderRow): s
   return hasIp ? `${port}|I${ip}` : `${port}|M${mac}`;
 }
 
-export function foldInto(sum: SenderSum, more: SenderRow | SenderSum): void {
-  sum.durMax = Math.max(sum.durMax, longestOf(more));
+export function foldInto(sum: SenderSum, more: SenderRow): void {
+  sum.durMax = Math.max(sum.durMax, more.clocksSum);
   sum.bursts += more.bursts;
   sum.satSum += more.satSum;
   sum.bytesSum += more.bytesSum;
@@ -55,102 +45,140 @@ export function foldInto(sum: SenderSum, more: SenderRow | SenderSum): void {
   }
 }
 
-export function foldEvent(folds: Folds, port: PortIndex, event: SenderEvent): SenderFold {
-  const { entry, when } = event;
-  const key = srcKey(port, entry);
-  let fold = folds.get(key);
-  if (fold) {
-    foldInto(fold.sum, entry);
-  } else {
-    fold = { port, sum: { ...entry, durMax: entry.clocksSum }, recent: [], times: [] };
-    folds.set(key, fold);
-  }
-  fold.recent.push(event);
-  fold.times.push(when);
-  return fold;
+/** Cuts in steps, so that a full list is not moved at every second. */
+function keepNewest(list: unknown[], cap: number): void {
+  if (list.length > cap * 1.1) list.splice(0, list.length - cap);
 }
 
-/** Beyond this many the senders with the least saturated time are forgotten. */
-const MOST_SENDERS = 50_000;
-
-export function forgetLeast(folds: Folds, most = MOST_SENDERS): void {
-  let surplus = folds.size - most;
-  if (surplus <= 0) return;
-  const sums = Float64Array.from(folds.values(), ({ sum }) => sum.satSum).sort();
-  const bound = sums[surplus - 1] ?? 0;
-  const forget = (goes: (satSum: number) => boolean) => {
-    for (const [key, { sum }] of folds) {
-      if (surplus === 0) return;
-      if (goes(sum.satSum) && folds.delete(key)) surplus--;
-    }
-  };
-  forget((satSum) => satSum < bound);
-  forget((satSum) => satSum === bound); // of equal ones the oldest
-}
-
-export type QualifiedSender = readonly [key: string, fold: SenderFold];
-
-/**
- * The senders as they are listed, those that filled the link longest first. Many addresses behind
- * one MAC, none of them dominant, are a router that forwards them: one sender, named by its MAC.
- */
-export function qualify(folds: Folds): QualifiedSender[] {
-  const rows: QualifiedSender[] = [];
-  const groups = new Map<string, QualifiedSender[]>();
-  for (const row of folds) {
-    const { port, sum } = row[1];
-    if (sum.multi || !sum.hasIp) {
-      rows.push(row);
-      continue;
-    }
-    const group = `${port}|G${sum.mac}`;
-    const members = groups.get(group);
-    if (members) members.push(row);
-    else groups.set(group, [row]);
-  }
-  for (const [key, members] of groups) {
-    const sums = members.map(([, { sum }]) => sum.satSum);
-    const total = sums.reduce((all, satSum) => all + satSum, 0);
-    const dominated = members.length === 1 || sums.some((satSum) => satSum * 2 > total);
-    if (dominated) rows.push(...members);
-    else rows.push([key, merged(members.map(([, fold]) => fold))]);
-  }
-  return rows.sort(([, one], [, other]) => other.sum.satSum - one.sum.satSum);
-}
-
-function merged(folds: readonly SenderFold[]): SenderFold {
-  const [first, ...others] = folds as [SenderFold, ...SenderFold[]];
-  const sum = { ...first.sum, hasIp: false, ip: null };
-  for (const other of others) foldInto(sum, other.sum);
-  return new MergedFold(first.port, sum, folds);
-}
-
-/** Of the thousands behind a router, the events and times are put together only when asked for. */
-class MergedFold implements SenderFold {
-  private events: SenderEvent[] | null = null;
+export class SenderFold {
+  /** All senders behind its MAC: set when it was seen by its IP, and for all of them as one. */
+  group: MacGroup | null = null;
+  forgotten = false;
 
   constructor(
+    readonly key: string,
     readonly port: PortIndex,
+    /** Its place among all, for those that are equal otherwise. */
+    readonly born: number,
     readonly sum: SenderSum,
-    private readonly members: readonly SenderFold[],
+    /** Oldest first. */
+    readonly recent: SenderEvent[],
+    /** The seconds' times alone: more of them are kept. */
+    readonly times: number[],
   ) {}
 
-  get recent(): SenderEvent[] {
-    this.events ??= this.newestEvents();
-    return this.events;
+  take(event: SenderEvent): void {
+    foldInto(this.sum, event.entry);
+    this.recent.push(event);
+    this.times.push(event.when);
+    keepNewest(this.recent, RECENT_CAP);
+    keepNewest(this.times, TIMES_CAP);
+  }
+}
+
+/**
+ * The addresses behind one MAC. Many of them, none dominant, are a router that forwards them: one
+ * sender, named by its MAC.
+ */
+class MacGroup {
+  members = 1;
+  /** All of them as one, from the second address on. */
+  whole: SenderFold | null = null;
+  /** The most saturated time of any one. */
+  most = 0;
+
+  constructor(readonly first: SenderFold) {}
+
+  get isRouter(): boolean {
+    return this.whole !== null && this.most * 2 <= this.whole.sum.satSum;
+  }
+}
+
+const isWhole = (fold: SenderFold): boolean => fold.group?.whole === fold;
+
+const bySaturation = (one: SenderFold, other: SenderFold): number =>
+  other.sum.satSum - one.sum.satSum || one.born - other.born;
+
+/** The senders of some stretch of time. */
+export class Folds {
+  private readonly senders = new Map<string, SenderFold>();
+  private readonly groups = new Map<string, MacGroup>();
+  /** Senders and groups, as last put in order: what is nearly in order is quickly put right. */
+  private all: SenderFold[] = [];
+  private births = 0;
+  /** From the moment there are too many. */
+  private least: LeastFirst | null = null;
+
+  constructor(private readonly most = MOST_SENDERS) {}
+
+  add(port: PortIndex, event: SenderEvent): void {
+    const { sender, when, entry } = event;
+    let fold = this.senders.get(sender);
+    if (fold) {
+      fold.take(event);
+      fold.group?.whole?.take(event);
+    } else {
+      const sum = { ...entry, durMax: entry.clocksSum };
+      fold = this.born(new SenderFold(sender, port, this.births++, sum, [event], [when]));
+      this.senders.set(sender, fold);
+      this.least?.add(fold);
+      if (entry.hasIp && !entry.multi) this.join(fold, event);
+    }
+    if (fold.group) fold.group.most = Math.max(fold.group.most, fold.sum.satSum);
+    if (this.senders.size > this.most) this.forgetLeast();
   }
 
-  private newestEvents(): SenderEvent[] {
-    const last = Float64Array.from(this.members, ({ recent }) => recent.at(-1)?.when ?? 0).sort();
-    const since = last.at(-RECENT_CAP) ?? 0; // so many are at least as new
-    return this.members
-      .flatMap(({ recent }) => recent.slice(recent.findLastIndex(({ when }) => when < since) + 1))
-      .sort((one, other) => one.when - other.when)
-      .slice(-RECENT_CAP);
+  private born(fold: SenderFold): SenderFold {
+    // while nobody lists them, the forgotten ones are dropped here
+    if (this.all.length > 3 * this.most) this.dropForgotten();
+    this.all.push(fold);
+    return fold;
   }
 
-  get times(): number[] {
-    const all = Float64Array.from(this.members.flatMap(({ times }) => times)).sort();
-    return [...all.subarray(-TIMES_CAP)];
+  private dropForgotten(): void {
+    this.all = this.all.filter(({ forgotten }) => !forgotten);
+  }
+
+  private join(fold: SenderFold, event: SenderEvent): void {
+    const { port, sum } = fold;
+    const key = `${port}|G${sum.mac}`;
+    const group = this.groups.get(key) ?? new MacGroup(fold);
+    this.groups.set(key, group);
+    fold.group = group;
+    if (group.first === fold) return;
+    group.members++;
+    if (!group.whole) {
+      const { first } = group;
+      const unnamed = { ...first.sum, hasIp: false, ip: null };
+      const [recent, times] = [[...first.recent], [...first.times]];
+      group.whole = this.born(new SenderFold(key, port, this.births++, unnamed, recent, times));
+      group.whole.group = group;
+    }
+    group.whole.take(event);
+  }
+
+  private forgetLeast(): void {
+    if (!this.least) {
+      this.least = new LeastFirst();
+      for (const fold of this.senders.values()) this.least.add(fold);
+    }
+    const fold = this.least.take();
+    if (fold) this.forget(fold);
+  }
+
+  private forget(fold: SenderFold): void {
+    fold.forgotten = true;
+    this.senders.delete(fold.key);
+    const { group } = fold;
+    if (!group || --group.members > 0) return;
+    this.groups.delete(`${fold.port}|G${fold.sum.mac}`);
+    if (group.whole) group.whole.forgotten = true;
+  }
+
+  /** As they are listed: those that filled the link longest come first. */
+  qualify(): SenderFold[] {
+    this.dropForgotten();
+    this.all.sort(bySaturation);
+    return this.all.filter((fold) => !fold.group || fold.group.isRouter === isWhole(fold));
   }
 }

@@ -42,8 +42,8 @@ export function createGaps(id: number, port: DetectorPort) {
     yMin: 1,
     yLabel: t("Port {p} gap (bytes)", { p }),
     refs: [
-      { v: TIGHTEST_GAP, label: t("5 B, the tightest legal") },
       { v: 12, label: t("12 B, the standard") },
+      { v: TIGHTEST_GAP, label: t("5 B, the tightest legal") },
     ],
     strip: () => captureRuns(id, index),
   });

@@ -4,13 +4,7 @@ import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../ui/units.ts";
 import { burstTime, dateText, figureCells, metricVals, senderName } from "./figures.ts";
 import { predsMatch, type SenderFilter } from "./filter.ts";
-import {
-  type QualifiedSender,
-  RECENT_CAP,
-  type SenderEvent,
-  type SenderFold,
-  type SenderSum,
-} from "./fold.ts";
+import { RECENT_CAP, type SenderEvent, type SenderFold, type SenderSum } from "./fold.ts";
 import type { DetectorPort, Ports } from "./port.ts";
 
 /** Cells are written when they are asked for: of thousands of seconds few are ever unfolded. */
@@ -32,17 +26,18 @@ class EventLine {
 }
 
 export class SenderLine {
+  readonly key: string;
   readonly port: PortIndex;
   /** Who it is, for Wireshark. */
   readonly who: SenderSum;
   private listed: readonly EventLine[] | null = null;
 
   constructor(
-    readonly key: string,
     private readonly fold: SenderFold,
     private readonly at: DetectorPort,
     private readonly shows: Shows,
   ) {
+    this.key = fold.key;
     this.port = fold.port;
     this.who = fold.sum;
   }
@@ -93,7 +88,7 @@ class Shows {
   }
 
   takes(line: SenderLine): boolean {
-    if (!this.longEnough(line.who)) return false;
+    if (this.shortest > 0 && !this.longEnough(line.who)) return false;
     return this.named(line) && (this.matches(line.who) || line.children.length > 0);
   }
 
@@ -109,15 +104,15 @@ class Shows {
 }
 
 export function senderLines(
-  senders: readonly QualifiedSender[],
+  senders: readonly SenderFold[],
   ports: Ports,
   filter: SenderFilter,
   minFlat: number,
 ): SenderLine[] {
   const shows = ports.map((port) => new Shows(port, filter, minFlat)) as [Shows, Shows];
   const lines: SenderLine[] = [];
-  for (const [key, fold] of senders) {
-    const line = new SenderLine(key, fold, ports[fold.port], shows[fold.port]);
+  for (const fold of senders) {
+    const line = new SenderLine(fold, ports[fold.port], shows[fold.port]);
     if (shows[fold.port].takes(line)) lines.push(line);
   }
   return lines;

@@ -9,7 +9,6 @@ import { card, cardTitle, el, help, select, setText, setTip, treeTable } from ".
 import { COLUMNS } from "./columns.ts";
 import { SHORTEST } from "./detector.ts";
 import { parseFilter } from "./filter.ts";
-import { qualify } from "./fold.ts";
 import { openInWireshark, selectedSpan } from "./handoff.ts";
 import { eventMarks } from "./marks.ts";
 import type { DetectorPort, Ports } from "./port.ts";
@@ -73,36 +72,32 @@ export function createSenders(context: PageContext, ports: Ports) {
   const root = card(
     el(
       "div",
-      { class: "sender-bar" },
-      el(
-        "div",
-        { class: "sender-actions" },
-        cardTitle("SENDERS"),
-        el("button", {
-          type: "button",
-          text: "Clear",
-          title:
-            "Forget every microburst event and every sender gathered so far: the table and the event marks start over from now. The graphs are kept (Reset graphs empties them).",
-          onclick: clearSenders,
-        }),
-        el("button", {
-          type: "button",
-          text: "Open in Wireshark",
-          title:
-            "The packets of the selected events or senders: Wireshark opens the capture file that holds them, filtered to those seconds and those senders. During a live capture in Wireshark, the filter goes to that Wireshark. Needs a capture running while the bursts happened, and its file still there.",
-          onclick: () => void openSelectionInWireshark(),
-        }),
-        status,
-        message,
-      ),
-      el(
-        "div",
-        { class: "sender-choices" },
-        filter,
-        labelled("Min burst", shortest),
-        help(SHORTEST_HELP),
-        labelled("Window", windows),
-      ),
+      { class: "sender-actions" },
+      cardTitle("SENDERS"),
+      el("button", {
+        type: "button",
+        text: "Clear",
+        title:
+          "Forget every microburst event and every sender gathered so far: the table and the event marks start over from now. The graphs are kept (Reset graphs empties them).",
+        onclick: clearSenders,
+      }),
+      el("button", {
+        type: "button",
+        text: "Open in Wireshark",
+        title:
+          "The packets of the selected events or senders: Wireshark opens the capture file that holds them, filtered to those seconds and those senders. During a live capture in Wireshark, the filter goes to that Wireshark. Needs a capture running while the bursts happened, and its file still there.",
+        onclick: () => void openSelectionInWireshark(),
+      }),
+      status,
+      message,
+    ),
+    el(
+      "div",
+      { class: "sender-choices" },
+      filter,
+      labelled("Min burst", shortest),
+      help(SHORTEST_HELP),
+      labelled("Window", windows),
     ),
     table.el,
   );
@@ -112,7 +107,7 @@ export function createSenders(context: PageContext, ports: Ports) {
   function refreshSenders(): void {
     if (!root.isConnected) return;
     const fold = store.currentFold(span);
-    rows = senderLines(qualify(fold.folds), ports, parseFilter(filter.value), minFlat);
+    rows = senderLines(fold.folds.qualify(), ports, parseFilter(filter.value), minFlat);
     table.setRows(rows);
     refreshSelection();
     setText(status, statusText(fold));

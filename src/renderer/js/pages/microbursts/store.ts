@@ -3,14 +3,7 @@
 import type { SenderEntry } from "../../../../core/shared/microburst.ts";
 import type { PerPort } from "../../../../core/shared/reading.ts";
 import type { PortIndex } from "../../ui/units.ts";
-import {
-  type Folds,
-  foldEvent,
-  forgetLeast,
-  RECENT_CAP,
-  type SenderEvent,
-  TIMES_CAP,
-} from "./fold.ts";
+import { Folds, type SenderEvent, srcKey } from "./fold.ts";
 
 /** Held a port: a day of seconds, and so many entries in them. */
 const SECONDS_GUARD = 86_400;
@@ -29,12 +22,7 @@ export interface CoveredFold {
   readonly unattributed: PerPort<number>;
 }
 
-const nothing = (): CoveredFold => ({ folds: new Map(), sampled: [0, 0], unattributed: [0, 0] });
-
-/** Cuts in steps, so that a full list is not moved at every second. */
-function keepNewest(list: unknown[], cap: number): void {
-  if (list.length > cap * 1.1) list.splice(0, list.length - cap);
-}
+const nothing = (): CoveredFold => ({ folds: new Folds(), sampled: [0, 0], unattributed: [0, 0] });
 
 export class SenderStore {
   private run = nothing();
@@ -48,17 +36,15 @@ export class SenderStore {
     if (sequence === this.lastSeq[port]) return;
     this.lastSeq[port] = sequence;
     const when = at / 1000;
-    const events = entries.map((entry) => ({ key: `#${++this.events}`, when, entry }));
+    const events = entries.map((entry) => {
+      const key = `#${++this.events}`;
+      return { key, sender: srcKey(port, entry), when, entry };
+    });
     this.hold(port, { when, unattributed, events });
 
     this.run.sampled[port]++;
     this.run.unattributed[port] += unattributed;
-    for (const event of events) {
-      const { recent, times } = foldEvent(this.run.folds, port, event);
-      keepNewest(recent, RECENT_CAP);
-      keepNewest(times, TIMES_CAP);
-    }
-    forgetLeast(this.run.folds);
+    for (const event of events) this.run.folds.add(port, event);
   }
 
   private hold(port: PortIndex, second: HeldSecond): void {
@@ -80,19 +66,13 @@ export class SenderStore {
     const cutoff = Date.now() / 1000 - window;
     for (const port of [0, 1] as const) {
       const held = this.seconds[port];
-      for (let place = held.length - 1; place >= 0; place--) {
-        const second = held[place];
-        if (!second || second.when < cutoff) break;
+      const from = held.findLastIndex(({ when }) => when < cutoff) + 1;
+      for (const { unattributed, events } of held.slice(from)) {
         covered.sampled[port]++;
-        covered.unattributed[port] += second.unattributed;
-        for (const event of second.events) foldEvent(covered.folds, port, event);
+        covered.unattributed[port] += unattributed;
+        for (const event of events) covered.folds.add(port, event);
       }
     }
-    for (const { recent, times } of covered.folds.values()) {
-      recent.reverse();
-      times.reverse();
-    }
-    forgetLeast(covered.folds);
     return covered;
   }
 

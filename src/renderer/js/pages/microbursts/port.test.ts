@@ -1,0 +1,38 @@
+import { expect, it } from "vitest";
+import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
+import { gapWords } from "./gapwords.ts";
+import { DetectorPort } from "./port.ts";
+
+const second = (sequence: number) =>
+  ({ sequence, bursts: 2, hist: [2, 0], saturatedClocks: 15_625_000 }) as unknown as SecondSummary;
+
+it("counts a second once, and draws the seconds of one reading a second apart", () => {
+  const port = new DetectorPort(0);
+  const times = (now: number, ...seconds: (SecondSummary | null)[]) =>
+    port.takeSeconds(now, seconds).map(({ at }) => at);
+  expect(times(100, second(1), second(2), second(3))).toEqual([98, 99, 100]);
+  expect(times(101, second(3))).toEqual([]);
+  expect(times(100.5, second(4), second(5))).toEqual([100.001, 100.5]);
+  expect(port).toMatchObject({ secBursts: 10, lastSat: 10 });
+  expect(port.hist.slice(0, 2)).toEqual([10, 0]);
+});
+
+it("works out the bandwidth from a counter that wraps", () => {
+  const port = new DetectorPort(0);
+  const percent = (now: number, wireBytes: number) =>
+    port.bandwidthPercent(now, { wireBytes, bytesPerClock: 8 } as DetectorStatus);
+  expect(percent(10, 2 ** 32 - 300)).toBe(0);
+  expect(percent(11, 200)).toBeCloseTo((100 * 500) / 1.25e9);
+  expect(percent(11, 900)).toBe(0);
+  expect(percent(12, 2e9)).toBe(100);
+});
+
+it.each([
+  [null, 0, "A: idle", null],
+  [90, 100, "A: evenly spaced", "ok"],
+  [60, 100, "A: unevenly spaced", "ok"],
+  [12, 65535, "A: frames arrive in bunches", "ok"],
+  [4, 100, "A: ≥ 1 gap(s) under 5 B", "bad"],
+])("says what gaps from %s to %s bytes mean", (ifgMin, ifgMax, chip, kind) => {
+  expect(gapWords("A", { ifgMin, ifgMax, ifgShort: 3 })).toMatchObject({ chip, kind });
+});

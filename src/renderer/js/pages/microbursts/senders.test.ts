@@ -1,0 +1,176 @@
+import { expect, it } from "vitest";
+import type { SenderEntry, SenderRow } from "../../../../core/shared/microburst.ts";
+import { ageToU } from "../../chart/agechart.ts";
+import { parseFilter } from "./filter.ts";
+import { Folds, srcKey } from "./fold.ts";
+import { selectedSpan } from "./handoff.ts";
+import { eventMarks } from "./marks.ts";
+import { DetectorPort, type Ports } from "./port.ts";
+import { pickedOf, senderLines } from "./rows.ts";
+import { SenderStore } from "./store.ts";
+
+const row = (ip: string | null, more: Partial<SenderRow> = {}): SenderRow => ({
+  multi: false,
+  hasIp: ip !== null,
+  isIpv4: !!ip?.includes("."),
+  mac: `02:00:00:00:00:${ip?.slice(-1).padStart(2, "0") ?? "ff"}`,
+  ip,
+  bursts: 1,
+  satSum: 100,
+  satMin: 0,
+  satMax: 50,
+  bytesSum: 1000,
+  bytesMin: 0,
+  bytesMax: 0,
+  clocksSum: 200,
+  maxLoadBytes: 800,
+  maxLoadClocks: 200,
+  ...more,
+});
+
+let sequence = 0;
+const second = (at: number, entries: SenderRow[], port = 0): SenderEntry => ({
+  port,
+  at,
+  valid: true,
+  depth: 1,
+  sequence: ++sequence,
+  unattributed: 0,
+  live: 0,
+  entries,
+});
+
+const MAC = "02:00:00:00:00:aa";
+const ports: Ports = [new DetectorPort(0), new DetectorPort(1)];
+const listed = (store: SenderStore, filter = "", minFlat = 0, window = 0) =>
+  senderLines(store.currentFold(window).folds.qualify(), ports, parseFilter(filter), minFlat);
+const names = (...of: Parameters<typeof listed>) => listed(...of).map(({ cells }) => cells[1]);
+
+it("takes addresses behind one MAC for a router, unless one of them dominates", () => {
+  const behind = (...satSums: number[]) => {
+    const store = new SenderStore();
+    const entries = satSums.map((satSum, at) => row(`10.0.0.${at}`, { mac: MAC, satSum }));
+    store.ingestSecond(second(1000, [...entries, row(null, { mac: MAC, satSum: 1 })]));
+    store.ingestSecond(second(2000, entries));
+    return listed(store);
+  };
+  expect(behind(60, 40).map(({ key }) => key)).toEqual(["0|I10.0.0.0", "0|I10.0.0.1", `0|M${MAC}`]);
+  expect(behind(7).map(({ key }) => key)).toEqual(["0|I10.0.0.0", `0|M${MAC}`]);
+  for (const satSums of [
+    [50, 50],
+    [30, 40, 30],
+    [0, 0],
+  ]) {
+    const whole = behind(...satSums).find(({ key }) => key === `0|G${MAC}`);
+    expect(whole?.cells.slice(0, 3)).toEqual(["A", MAC, 2 * satSums.length]);
+    expect(whole?.who.satSum).toBe(2 * satSums.reduce((sum, each) => sum + each));
+    const keys = whole?.children.map(({ key }) => key);
+    expect(new Set(keys).size).toBe(2 * satSums.length);
+  }
+});
+
+it("tells every second once, under a key of its own that stays", () => {
+  const store = new SenderStore();
+  const restarted = [7, 8, 7].map((number, at) => ({
+    ...second(at * 1000, [row("10.0.0.1"), row("10.0.0.1", { mac: MAC })]),
+    sequence: number,
+  }));
+  for (const each of restarted) store.ingestSecond(each);
+  store.ingestSecond(restarted[2] as SenderEntry);
+  const keys = () => listed(store)[0]?.children.map(({ key }) => key) ?? [];
+  const before = keys();
+  expect(new Set(before).size).toBe(6);
+  store.ingestSecond(second(9000, [row("10.0.0.1")], 1));
+  store.ingestSecond(second(9000, [row("10.0.0.1")]));
+  expect(keys().slice(1)).toEqual(before);
+  expect(listed(store).map(({ key }) => key)).toEqual(["0|I10.0.0.1", "1|I10.0.0.1"]);
+});
+
+it("forgets the least of too many senders, and of equal ones the oldest", () => {
+  const folds = new Folds(3);
+  const send = (ip: string, satSum: number) => {
+    const entry = row(ip, { satSum });
+    folds.add(0, { key: "", sender: srcKey(0, entry), when: 1, entry });
+  };
+  const left = () => folds.qualify().map(({ sum }) => sum.ip);
+  for (const ip of ["a1", "b2", "c3"]) send(ip, 5);
+  send("a1", 5);
+  send("d4", 5);
+  expect(left()).toEqual(["a1", "c3", "d4"]);
+  send("c3", 20);
+  send("e5", 1);
+  expect(left()).toEqual(["c3", "a1", "d4"]);
+});
+
+it("filters by words, by time, by figures and by the shortest burst", () => {
+  const store = new SenderStore();
+  const noon = new Date(2026, 2, 5, 14, 7, 9).getTime();
+  const ms = 156_250; // in clocks
+  store.ingestSecond(second(noon, [row("10.0.0.1", { satMax: 2 * ms, clocksSum: 3 * ms })]));
+  store.ingestSecond(second(noon + 60_000, [row("10.0.0.1"), row("10.0.0.2", { bytesSum: 2e5 })]));
+  store.ingestSecond(second(noon, [row("10.0.0.3")], 1));
+
+  const cases: [string, string[]][] = [
+    ["10.0.0 b", ["10.0.0.3"]],
+    ["14:08", ["10.0.0.1", "10.0.0.2"]],
+    ["flat>1ms", ["10.0.0.1"]],
+    ["FLAT>1999us flat<2001us", ["10.0.0.1"]],
+    ["bytes>100kB", ["10.0.0.2"]],
+    ["load>49% 0.3", ["10.0.0.3"]],
+    ["load>50", []],
+    ["flat>soon", []],
+  ];
+  for (const [filter, expected] of cases) expect(names(store, filter), filter).toEqual(expected);
+  const [steep] = listed(store, "flat>1ms");
+  expect(steep?.children.map(({ cells }) => cells.slice(1, 4))).toEqual([
+    ["05/03 14:07:09", 1, "3.00 ms"],
+  ]);
+  expect(listed(store, "14:07", 0)[0]?.children).toHaveLength(2);
+  expect(names(store, "", 1678)).toEqual(["10.0.0.1"]);
+  expect(listed(store, "", 1678)[0]?.times).toEqual([noon / 1000]);
+});
+
+it("covers the seconds of the window alone", () => {
+  const store = new SenderStore();
+  const now = Date.now();
+  store.ingestSecond(second(now - 30_000, [row("10.0.0.1")]));
+  store.ingestSecond(second(now - 5000, [row("10.0.0.2")]));
+  expect(names(store, "", 0, 10)).toEqual(["10.0.0.2"]);
+  expect(store.currentFold(60).sampled).toEqual([2, 0]);
+  store.clear();
+  expect(names(store)).toEqual([]);
+});
+
+it("writes the display filter of what is selected", () => {
+  const store = new SenderStore();
+  const entries = [row("10.0.0.5", { satSum: 900 }), row("fe80::1"), row(null, { multi: true })];
+  store.ingestSecond(second(100_250, entries));
+  store.ingestSecond(second(107_250, [row("10.0.0.5")]));
+  store.ingestSecond(second(104_000, [row("10.0.0.5")], 1));
+  const rows = listed(store);
+  const spanOf = (...keys: string[]) => selectedSpan(pickedOf(rows, new Set(keys)));
+
+  const newest = rows[0]?.children[0]?.key ?? "";
+  expect(spanOf(newest)).toEqual({
+    lo: 104.25,
+    hi: 108.25,
+    filter: "frame.time_epoch >= 104.250 && frame.time_epoch <= 108.250 && (ip.src == 10.0.0.5)",
+  });
+  expect(spanOf("0|I10.0.0.5", "1|I10.0.0.5", "0|Ife80::1", "0|P")?.filter).toBe(
+    "frame.time_epoch >= 97.250 && frame.time_epoch <= 108.250 && (ip.src == 10.0.0.5 || ipv6.src == fe80::1)",
+  );
+  expect(spanOf("0|P")?.filter).toBe("frame.time_epoch >= 97.250 && frame.time_epoch <= 101.250");
+  expect(spanOf()).toBeNull();
+});
+
+it("puts one mark at each bucket that holds a picked instant", () => {
+  const now = 1_000_000.4;
+  const at = (...instants: number[]) =>
+    eventMarks(instants, now)
+      .map(({ u }) => u.toFixed(6))
+      .sort();
+  const u = (...starts: number[]) => starts.map((start) => ageToU(now - start).toFixed(6)).sort();
+  expect(at(999_990.1, 999_990.9, 999_991.2)).toEqual(u(999_990, 999_991));
+  expect(at(999_701, 999_709)).toEqual(u(999_700));
+  expect(at(now + 0.1, now - 80_520)).toEqual([]);
+});
