@@ -11,8 +11,23 @@ export default defineConfig({
   test: {
     silent: "passed-only",
     projects: [
-      { test: { ...shared, name: "unit", include: ["src/**/*.test.ts", "sim/**/*.test.ts"] } },
-      { test: { ...shared, name: "program", include: ["test/**/*.test.ts"], testTimeout: 60_000 } },
+      {
+        test: {
+          ...shared,
+          name: "unit",
+          include: ["src/**/*.test.ts", "sim/**/*.test.ts"],
+          benchmark: { include: ["src/**/*.bench.ts"] },
+        },
+      },
+      {
+        test: {
+          ...shared,
+          name: "program",
+          include: ["test/**/*.test.ts"],
+          testTimeout: 60_000,
+          benchmark: { include: ["test/**/*.bench.ts"] },
+        },
+      },
     ],
   },
 });

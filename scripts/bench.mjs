@@ -7,4 +7,9 @@ ensureSystem("compiler", "tshark");
 ensureModules();
 await bundle();
 buildSimulatedUnits();
-run(join(ROOT, "node_modules/.bin/vitest"), ["bench", "--run", ...process.argv.slice(2)]);
+run(join(ROOT, "node_modules/.bin/vitest"), [
+  "bench",
+  "--run",
+  "--silent=false",
+  ...process.argv.slice(2),
+]);
