@@ -7,11 +7,12 @@ import { type DissectionContext, type FrameNode, field, layer, lenOf, push } fro
 export const TPKT_VERSION = 3;
 export const TPKT_HEADER = 4;
 export const CONNECT_REQUEST = 0xe0;
+export const COTP_DATA = 0xf0;
 
-const COTP_TYPE: Names = new Map([
+export const COTP_TYPE: Names = new Map([
   [CONNECT_REQUEST, "CR Connect Request"],
   [0xd0, "CC Connect Confirm"],
-  [0xf0, "DT Data"],
+  [COTP_DATA, "DT Data"],
   [0x80, "DR Disconnect Request"],
 ]);
 

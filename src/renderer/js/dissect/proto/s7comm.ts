@@ -1,5 +1,6 @@
 import { be16, be24, hex, type Names, named, nameOf } from "../bytes.ts";
 import { readSpec, type SpecRow } from "../more/readers.ts";
+import { COTP_DATA, COTP_TYPE, cotpType, TPKT_HEADER, TPKT_VERSION } from "../more/tpkt.ts";
 import {
   bits,
   type DissectionContext,
@@ -23,9 +24,6 @@ import { bytesField } from "./readers.ts";
 //             DB number 2 | area 1 | address 3
 
 const SHORTEST = 7;
-const VERSION = 3;
-const TPKT_HEADER = 4;
-const COTP_DATA = 0xf0;
 
 const S7 = 0x32;
 const S7_HEADER = 10;
@@ -37,13 +35,6 @@ const READ_VAR = 0x04;
 const ITEM = 12;
 const MOST_ITEMS = 8;
 const S7ANY = 0x10;
-
-const COTP_T: Names = new Map([
-  [0xe0, "CR Connect Request"],
-  [0xd0, "CC Connect Confirm"],
-  [COTP_DATA, "DT Data"],
-  [0x80, "DR Disconnect Request"],
-]);
 
 const S7_ROS: Names = new Map([
   [1, "Job"],
@@ -185,12 +176,12 @@ function s7(ctx: DissectionContext, at: number, end: number): void {
 function cotp(ctx: DissectionContext, at: number, end: number): void {
   const { f } = ctx;
   const length = f[at] as number;
-  const type = (f[at + 1] as number) & 0xf0;
-  const title = `ISO 8073/X.224 COTP, ${nameOf(COTP_T, type) ?? hex(f[at + 1] as number, 2)}`;
+  const type = cotpType(f, at);
+  const title = `ISO 8073/X.224 COTP, ${nameOf(COTP_TYPE, type) ?? hex(f[at + 1] as number, 2)}`;
   const { children } = push(ctx, layer("cotp", title, at, Math.min(1 + length, end - at)));
   children.push(
     field("len", "Length", length, at, 1),
-    field("pdu", "PDU Type", named(COTP_T, type, 2), at + 1, 1),
+    field("pdu", "PDU Type", named(COTP_TYPE, type, 2), at + 1, 1),
   );
   if (type === COTP_DATA) {
     children.push(
@@ -202,7 +193,7 @@ function cotp(ctx: DissectionContext, at: number, end: number): void {
 
 const tpkt: Dissector = (ctx, at, end) => {
   const { f } = ctx;
-  if (end - at < SHORTEST || f[at] !== VERSION) {
+  if (end - at < SHORTEST || f[at] !== TPKT_VERSION) {
     asData(ctx, at, end);
     return;
   }
