@@ -68,7 +68,10 @@ function replacePage(page: Page): void {
   redraw();
   page.mount?.();
   const newest = shell.lastReading.get(deviceId);
-  if (newest) page.onSample?.(newest);
+  if (newest) {
+    page.onSample?.(newest);
+    redraw(); // its dot on the rail goes with what it had to tell
+  }
 }
 
 /** Null, or a unit that is no longer listed, is Home. */
