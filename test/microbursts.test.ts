@@ -1,0 +1,74 @@
+/** The bursts of a simulated unit, watched and traced to their senders in the running program. */
+
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { readScenario, simPlug, simReset, simSet } from "../sim/control.ts";
+import { type Manager, sleep, startManager, until } from "./program/manager.ts";
+
+let manager: Manager;
+
+beforeAll(async () => {
+  simReset();
+  simPlug("tap");
+  simPlug("gen"); // whose cables lead to the tap
+  manager = await startManager({ args: ["--page=Microbursts", "--device=Heron+"] });
+  const { page } = manager;
+  const tab = await page.waitForSelector(".tab.unit::-p-text(53:10)");
+  await tab?.click();
+  const item = await page.waitForSelector(".rail-item::-p-text(Microbursts)");
+  await item?.click();
+  await page.waitForSelector(".microbursts");
+});
+afterAll(() => manager?.stop());
+
+/** The port's line, and the senders' rows: cells from "Port" to "Load max". */
+const shown = () =>
+  manager.page.evaluate(() => ({
+    line: document.querySelector(".port-line")?.textContent ?? "",
+    senders: [...document.querySelectorAll<HTMLTableRowElement>(".senders tbody tr")].map((row) =>
+      [...row.cells].slice(1).map((cell) => cell.textContent),
+    ),
+  }));
+
+it("shows the unit's figures to the digit, and stands still meanwhile", async () => {
+  const { page } = manager;
+  await page.click(".detector-bar .toggle");
+  await until(async () => (await shown()).senders.length === 2);
+  await page.waitForSelector(".microbursts .gaps", { visible: true });
+  await page.evaluate(() => {
+    const seen = Object.assign(globalThis, { shifts: 0 });
+    new PerformanceObserver((list) => {
+      seen.shifts += list.getEntries().length;
+    }).observe({ type: "layout-shift" });
+  });
+  await sleep(4000);
+
+  const { line, senders } = await shown();
+  const [, total] = /^A(\d+) bursts/.exec(line) ?? [];
+  expect(line).toBe(`A${total} bursts - last second 2 - link flat out 0.07 % of it`);
+  const seconds = String(Number(total) / 2);
+  const [single, several] = ["492.2 us", "246.1 us"];
+  const full = ["100.0 %", "100.0 %"];
+  expect(senders).toEqual([
+    ["A", "10.0.0.5", seconds, single, single, single, "615.2 kB", ...full],
+    ["A", "Port Oversubscription", seconds, several, several, several, "307.6 kB", ...full],
+  ]);
+  expect(await page.evaluate("shifts")).toBe(0);
+  const sideways = "document.querySelector('.page-area').scrollWidth";
+  expect(
+    await page.evaluate(`${sideways} - document.querySelector('.page-area').clientWidth`),
+  ).toBe(0);
+  expect(manager.log()).not.toContain("[renderer]");
+});
+
+it("follows a second that is told exactly", async () => {
+  const told = readScenario("second-half").units?.tap?.["second.a"] ?? "";
+  simSet("tap", "second.a", told);
+  await until(async () =>
+    (await shown()).line.endsWith("last second 3 - link flat out 10.00 % of it"),
+  );
+  const gaps = await manager.page.$$eval(
+    ".microbursts .subtitle",
+    (lines) => lines[0]?.textContent,
+  );
+  expect(gaps).toBe("smallest 12 B - largest ≥ 65535 B - 2 at 12 B or less");
+});
