@@ -1,29 +1,25 @@
-/** Every command in a process of its own, on units of its own. */
+/** Every command once, and the tool as the process that scripts start. */
 
-import { execFileSync } from "node:child_process";
-import {
-  copyFileSync,
-  existsSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
-import { availableParallelism, tmpdir } from "node:os";
+import { type ChildProcess, execFile } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { simSet, simUnplug, useScenario } from "../sim/control.ts";
+import { promisify } from "node:util";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { simSet, useScenario } from "../sim/control.ts";
 import { bitstream, softwareImage } from "../sim/images.ts";
 import { HELP } from "../src/cli/help.ts";
+import { run } from "../src/cli/testing.ts";
 import { until } from "./program/manager.ts";
-import { type Ran, sim, start, tool } from "./program/tool.ts";
+import { sim, start, tool } from "./program/tool.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvane-tool-"));
 const file = (name: string) => join(folder, name);
+/** The folder of a fleet that nothing else touches. */
+const freshUnits = () => mkdtempSync(file("units-"));
 const HERON_PLUS = 12;
 
 beforeAll(() => {
-  useScenario({});
   writeFileSync(file("new.hw"), bitstream(495, false, [HERON_PLUS]));
   writeFileSync(file("new.sw"), softwareImage("0.2.5.18"));
   writeFileSync(file("a0.bin"), Buffer.alloc(256, 1));
@@ -31,10 +27,10 @@ beforeAll(() => {
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** A unit by its place in the fleet, with what is done to the fleet before. */
-type Unit = number | readonly [place: number, program: typeof sim, line: string];
+type Unit = number | readonly [place: number, before: () => unknown];
 
 const [HERON, GENERATOR, WREN, LINNET] = [0, 1, 3, 4];
-const OLD_DRIVER: Unit = [HERON, sim, "set tap driver=1.4.0.0"];
+const OLD_DRIVER: Unit = [HERON, () => simSet("tap", "driver", "1.4.0.0")];
 
 /** Each command with a unit that can do it and, where there is one, a unit that cannot. */
 const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] = [
@@ -46,7 +42,7 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
   ["features show", WREN],
   ["features save", HERON],
   ["features set --inline=on --antennadelay 5 --save", HERON, WREN],
-  ["saved show", HERON, [HERON, sim, "set tap fw=0.2.5.4"]],
+  ["saved show", HERON, [HERON, () => simSet("tap", "fw", "0.2.5.4")]],
   ["portstatus", HERON],
   ["statistics", WREN],
   ["timing", HERON, WREN],
@@ -60,17 +56,14 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
   ["rawframe on", HERON],
   ["mode set --mode capture", HERON, WREN],
   ["speedmode set --port B 1g", HERON, WREN],
-  [
-    `update --hw ${file("new.hw")} --restart`,
-    [HERON, sim, "set * speed=20"],
-    [WREN, sim, "set * speed=20"],
-  ],
+  [`update --hw ${file("new.hw")}`, HERON, WREN],
+  [`update --sw ${file("new.sw")} --restart`, HERON],
   ["recovery status", HERON],
-  [`recovery boot ${file("new.sw")}`, [HERON, sim, "use loader"], HERON],
+  [`recovery boot ${file("new.sw")}`, [HERON, () => useScenario("loader")], HERON],
   ["typerecord set 0x120c --yes", HERON],
   ["sfpeeprom read --page 1 --offset 96 --length 10", HERON, WREN],
   ["sfpeeprom write --offset 20 --hex 41", HERON, WREN],
-  ["sfpeeprom probe", HERON, [HERON, sim, "set tap module.a=none"]],
+  ["sfpeeprom probe", HERON, [HERON, () => simSet("tap", "module.a", "none")]],
   ["sfpeeprom password --hex 00001011", HERON, WREN],
   ["sfpeeprom fixchecksums", HERON, WREN],
   [`sfpeeprom fixchecksums --file ${file("a0.bin")}`, HERON],
@@ -78,10 +71,14 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
   ["microburst enable", HERON, GENERATOR],
   ["microburst disable -p b", HERON, WREN],
   ["microburst summary", HERON, WREN],
-  ["microburst sources --interval 1", [HERON, tool, "microburst enable"], WREN],
+  ["microburst sources --interval 1", [HERON, () => run("microburst enable")], WREN],
   ["microburst events --last 3", HERON, WREN],
   ["mirror start", HERON, OLD_DRIVER],
-  [`mirror get --file ${file("o.pcapng")} --seconds 1`, LINNET, [HERON, sim, "set tap orphan=1"]],
+  [
+    `mirror get --file ${file("o.pcapng")} --seconds 1`,
+    LINNET,
+    [HERON, () => simSet("tap", "orphan", 1)],
+  ],
   ["metadata set --comment bench", HERON, OLD_DRIVER],
   ["tunnel show", HERON, WREN],
   ["tunnel endpoint --port A 10.0.0.5/24 --vlan 7", HERON, WREN],
@@ -93,7 +90,7 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
   ["diag rgmii show", LINNET, HERON],
   ["diag rgmii set --port both --flags 1 --yes", LINNET, HERON],
   ["diag boardsetup 0x1 0x1 --yes", WREN],
-  ["diag flash erase --hw --yes", [HERON, sim, "set * speed=20"]],
+  ["diag flash erase --hw --yes", HERON],
   ["diag portmap", HERON],
   ["diag eyescan start --fine", HERON, WREN],
   ["diag eyescan abort", HERON, WREN],
@@ -112,74 +109,49 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
 /** What this build answers with one line. */
 const LATER = ["pktgen status", "selftest", "tunnel serve --a 10.0.0.5/24"];
 
-interface Run {
-  line: string;
-  can: boolean;
-  json: boolean;
-  ran: Ran;
-}
-
-/** Runs a command on a fleet that nothing else touches. */
-async function onFreshUnits(line: string, unit: Unit): Promise<Ran> {
-  const units = mkdtempSync(join(folder, "units-"));
-  const [place, program, before] = typeof unit === "number" ? [unit, null, ""] : unit;
-  if (program) expect(await program(before, units)).toMatchObject({ code: 0 });
-  const ran = await tool(`${line} -d ${place}`, units);
-  rmSync(units, { recursive: true });
-  return ran;
-}
-
-async function runAll(): Promise<Run[]> {
-  const wanted = COMMANDS.flatMap(([line, can, cannot]) =>
-    [false, true].flatMap((json) => [
-      { line, can: true, json, unit: can },
-      ...(cannot === undefined ? [] : [{ line, can: false, json, unit: cannot }]),
-    ]),
-  );
-  const done: Run[] = [];
-  const worker = async () => {
-    for (let next = wanted.pop(); next; next = wanted.pop()) {
-      const { unit, ...run } = next;
-      const ran = await onFreshUnits(run.json ? `${run.line} --json` : run.line, unit);
-      done.push({ ...run, ran });
-    }
-  };
-  await Promise.all(Array.from({ length: 2 * availableParallelism() }, worker));
-  return done;
-}
-
 const CANNOT = /this (device|platform) has no |: Failed: |: no module$|^No Kelvane in/m;
 
-function isRight({ can, json, ran: { code, output, errors } }: Run): boolean {
-  const answered = json ? JSON.parse(output) !== null : can || CANNOT.test(output);
-  return answered && output !== "" && code === (can ? 0 : 1) && errors === "";
-}
+/** These take a second, or leave no unit that could do it again. */
+const ONCE = /--seconds|--restart|recovery boot/;
 
-test("every command answers as text and as JSON, on units with and without the feature", async () => {
+test("every command of the usage text is tried", () => {
   const told = [...HELP.matchAll(/^ {2}([a-z]+)/gm)].map(([, word]) => word);
   const tried = [...COMMANDS.map(([line]) => line), ...LATER].map((line) => line.split(" ")[0]);
   expect(tried).toEqual(expect.arrayContaining(told));
+});
 
-  expect((await runAll()).filter((run) => !isRight(run))).toEqual([]);
-  for (const line of LATER) {
-    expect(await tool(`${line} --json`)).toMatchObject({
-      code: 1,
-      output: "",
-      errors: expect.stringMatching(/^[a-z ]+: not in this build yet\n$/),
-    });
+test("commands answer as text and as JSON, on units with and without the feature", async () => {
+  const complaints = vi.spyOn(process.stderr, "write");
+  for (const [line, can, cannot] of COMMANDS) {
+    for (const unit of cannot === undefined ? [can] : [can, cannot]) {
+      const [place, before] = typeof unit === "number" ? [unit] : unit;
+      useScenario({});
+      simSet("*", "speed", 500);
+      await before?.();
+      const text = await run(`${line} -d ${place}`);
+      expect(text, line).toEqual({
+        code: unit === can ? 0 : 1,
+        output: unit === can ? expect.stringMatching(/./) : expect.stringMatching(CANNOT),
+      });
+      if (ONCE.test(line)) continue;
+      const { code, output } = await run(`${line} -d ${place} --json`);
+      expect(code, line).toBe(text.code);
+      expect(JSON.parse(output), line).toBeTypeOf("object");
+    }
   }
-}, 180_000);
+  expect(complaints).not.toHaveBeenCalled();
+});
 
-test("the usage text is the answer, and an unknown word an error", async () => {
-  expect(await tool("help")).toEqual({ code: 0, output: HELP, errors: "" });
-  const errors = `unknown command "bogus"\n\n${HELP}`;
-  expect(await tool("bogus")).toEqual({ code: 1, output: "", errors });
-  expect(await tool("version -d 7")).toMatchObject({ errors: 'no Kelvane matches "7"\n' });
+test("what is still to come says so", async () => {
+  for (const line of LATER) {
+    await expect(run(`${line} --json`)).rejects.toThrow(/^[a-z ]+: not in this build yet$/);
+  }
 });
 
 test("one process reads what another has set", async () => {
+  useScenario({});
   await tool("features set --inline on --slicing 128");
-  const differing = async () => (await tool("saved show")).output.match(/^\t.*\[now .*$/gm);
+  const differing = async () => (await run("saved show")).output.match(/^\t.*\[now .*$/gm);
   expect(await differing()).toEqual([
     "\tInline mode : Disabled [now Enabled]",
     "\tPacket slicing : Disabled 128 bytes [now differs]",
@@ -188,53 +160,68 @@ test("one process reads what another has set", async () => {
   expect(await differing()).toBeNull();
 });
 
-test("an update goes through to its end though nobody reads on", async () => {
+// What follows runs side by side: it looks at processes, and changes no unit of the others.
+
+test.concurrent("the usage text is the answer, and an unknown word an error", async () => {
+  const answers = await Promise.all(["help", "bogus", "version -d 7"].map((line) => tool(line)));
+  expect(answers).toEqual([
+    { code: 0, output: HELP, errors: "" },
+    { code: 1, output: "", errors: `unknown command "bogus"\n\n${HELP}` },
+    { code: 1, output: "", errors: 'no Kelvane matches "7"\n' },
+  ]);
+});
+
+test.concurrent("an update goes through to its end though nobody reads on", async () => {
   simSet("*", "speed", 5);
-  const args = ["update", "--hw", file("new.hw")];
-  const { code } = await start("kelvane-cmd.mjs", args, undefined, "\n").ended;
-  expect(code).toBe(0);
+  const update = (unit: number) => {
+    const args = ["update", "--hw", file("new.hw"), "-d", String(unit)];
+    return start("kelvane-cmd.mjs", args, undefined, "\n").ended;
+  };
+  const [done, wrongModel] = await Promise.all([update(HERON), update(WREN)]);
+  expect([done.code, wrongModel.code]).toEqual([0, 1]);
   const flash = join(process.env.KELVANE_SIM_DIR ?? "", "tap.hw");
   expect(readFileSync(flash).equals(readFileSync(file("new.hw")))).toBe(true);
-
-  copyFileSync(file("new.hw"), file("none.hw"));
-  const cut = await start(
-    "kelvane-cmd.mjs",
-    ["update", "--hw", file("none.hw"), "-d", "3"],
-    undefined,
-    "\n",
-  ).ended;
-  expect(cut.code, "the wrong model's image").toBe(1);
 });
 
-/** The frames that a reader finds; it throws when the reader has a complaint. */
-const framesIn = (path: string) =>
-  execFileSync("tshark", ["-r", path, "-T", "fields", "-e", "frame.number"], { encoding: "utf8" })
-    .trim()
-    .split("\n").length;
-
-test.each([
-  ["runs to its end", 0, () => {}],
-  ["is interrupted", 0, (child: { kill(signal: "SIGINT"): void }) => child.kill("SIGINT")],
-  ["loses its unit", 1, () => simUnplug("tap")],
-])("a mirror that %s leaves a whole file and runs no more", async (_, code, end) => {
-  const path = file(`mirror-${code}.pcapng`);
-  const seconds = end.length === 0 && code === 0 ? "1" : "30";
-  rmSync(path, { force: true });
-  const { child, ended } = start("kelvane-cmd.mjs", [
-    ...["mirror", "get", "--file", path, "--seconds", seconds, "--json"],
+test.concurrent("a mirror leaves a whole file and runs no more, however it ends", async () => {
+  const record = async (
+    seconds: number,
+    end: (child: ChildProcess, units: string) => unknown = () => {},
+  ) => {
+    const units = freshUnits();
+    const path = join(units, "mirror.pcapng");
+    const line = `mirror get --file ${path} --seconds ${seconds} --json`;
+    const { child, ended } = start("kelvane-cmd.mjs", line.split(" "), units);
+    await until(() => existsSync(path) && statSync(path).size > 50_000);
+    await end(child, units);
+    const { code, output, errors } = await ended;
+    expect(JSON.parse(output).bytes).toBe(statSync(path).size);
+    // It reads all packets, and fails on half a one.
+    const reader = await promisify(execFile)("capinfos", ["-Mcr", "-T", path]);
+    expect(Number(reader.stdout.split("\t")[1])).toBeGreaterThan(50);
+    if (code === 0) expect(await tool("mirror stop", units)).toMatchObject({ code: 1 });
+    return { code, errors };
+  };
+  const ends = await Promise.all([
+    record(1),
+    record(30, (child) => child.kill("SIGINT")),
+    record(30, (_, units) => sim("unplug tap", units)),
   ]);
-  await until(() => existsSync(path) && readFileSync(path).length > 50_000);
-  end(child);
-  const ran = await ended;
-  expect(ran.code).toBe(code);
-  expect(ran.errors).toMatch(code ? /^the stream ended early, after [\d.]+ s\n$/ : /^$/);
-  expect(JSON.parse(ran.output).bytes).toBe(readFileSync(path).length);
-  expect(framesIn(path)).toBeGreaterThan(50);
-  expect((await tool("mirror stop -d 00:00:5e:00:53:10")).code).toBe(1);
+  const early = expect.stringMatching(/^the stream ended early, after [\d.]+ s\n$/);
+  expect(ends).toEqual([
+    { code: 0, errors: "" },
+    { code: 0, errors: "" },
+    { code: 1, errors: early },
+  ]);
 });
 
-test("the application's executable relays the tool", async () => {
+test.concurrent("the application's executable relays the tool", async () => {
   const relayed = (...args: string[]) => start("main.mjs", ["--kelvane-cmd", ...args]).ended;
-  expect(await relayed("list")).toEqual(await tool("list"));
-  expect(await relayed("version", "-d", "7")).toEqual(await tool("version -d 7"));
+  const [list, direct, failed] = await Promise.all([
+    relayed("list"),
+    tool("list"),
+    relayed("version", "-d", "7"),
+  ]);
+  expect(list).toEqual(direct);
+  expect(failed).toEqual({ code: 1, output: "", errors: 'no Kelvane matches "7"\n' });
 });

@@ -19,6 +19,8 @@ export function guardOutput(): void {
     if (!mustFinish) process.exit(closed ? 0 : 1);
     if (!closed) process.exitCode = 1;
   });
+  // A message that cannot be written changes nothing about the run.
+  process.stderr.on("error", () => {});
 }
 
 /**

@@ -20,7 +20,7 @@ function metadata({ opts, words: [word = "set"] }: Call): Answer {
   const versions = [
     `kelvane-cmd ${TOOL_VERSION}`,
     `Kelvane API ${capture.apiVersion()}`,
-    `SW firmware ${firmware}`,
+    `SW firmware ${firmware ?? "not available"}`,
   ];
   const text = (name: string) => textOf(opts, name) ?? "";
   const texts = {

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from "vitest";
-import { useScenario } from "../../../sim/control.ts";
+import { simUnplug, useScenario } from "../../../sim/control.ts";
 import { until } from "../../../sim/testing.ts";
 import type { SenderRow } from "../../core/shared/microburst.ts";
 import * as capture from "../../main/capture.ts";
@@ -66,4 +66,13 @@ test("a second with its senders and events", async () => {
   const [, event, sender] = await lines("microburst events --last 1");
   expect(event).toMatch(/^\tevent #\d+, \d+ ms ago: \d+ bytes, \d+ packets in [\d.]+ us, /);
   expect(sender).toMatch(/^\t\t02:.{14} 10\.0\.0\.\d {32}.{10} bytes .{8} packets$/);
+});
+
+test("a unit that goes away ends the wait for its seconds", async () => {
+  const waiting = run("microburst sources --interval 60");
+  setTimeout(() => simUnplug("tap"), 100);
+  expect(await waiting).toEqual({
+    code: 1,
+    output: `${TAP}: this device has no microburst detector (10G family)\n`,
+  });
 });

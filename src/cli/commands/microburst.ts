@@ -115,13 +115,13 @@ async function sources(unit: UnitDescription, port: 0 | 1, opts: Options): Promi
       continue;
     }
     if (back !== undefined) return noSenders(unit);
-    if (!detector) return noDetector(unit);
+    // Just switched on, a detector has no table before its first second is over.
+    if (!detector || (!table && sequences.length > 0)) return noDetector(unit);
     if (performance.now() > deadline) {
       return detector.enabled && sequences.length === 0
         ? noSenders(unit)
         : failed(unit, "the microburst detector finishes no new second - is it enabled?");
     }
-    // Just switched on, it has no table before its first second is over.
     await sleep(POLL_MS);
   }
 

@@ -83,7 +83,6 @@ export function microburstSummary(id: number, port: number): SecondSummary | nul
     bytes: second.bytes,
     packets: second.packets,
     peakBytes: second.peakBytes,
-    deepestBacklog: second.peakBytes,
     longestClocks: second.longestClocks,
     wireBytes: second.wireBytes,
     hist: second.durationHistogram,
@@ -91,6 +90,7 @@ export function microburstSummary(id: number, port: number): SecondSummary | nul
     linkLoadPercent: second.linkLoadPercent,
     winPeakBytes: second.windowPeakBytes,
     ...gaps(second),
+    deepestBacklog: second.peakBytes,
   };
 }
 
