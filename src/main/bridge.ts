@@ -2,7 +2,6 @@
 
 import {
   BRIDGE,
-  type BridgeMethod,
   type BridgePushes,
   type BridgeRoute,
   type BridgeValues,
@@ -34,7 +33,7 @@ if (line) {
 function method(line: Port, name: string, { args, bare }: BridgeRoute) {
   return (...given: unknown[]) => {
     const record = Object.fromEntries(args.map((argument, index) => [argument, given[index]]));
-    return line.call(name satisfies string as BridgeMethod, bare ? given[0] : record);
+    return line.call(name, bare ? given[0] : record);
   };
 }
 

@@ -4,12 +4,13 @@
  */
 
 import * as capturelock from "../core/capturelock.ts";
+import { messageOf } from "../core/failure.ts";
 import * as capture from "./capture.ts";
 import { answer } from "./devicehost/calls.ts";
 import { endMonitors } from "./devicehost/diag.ts";
 import { stopCaptures } from "./devicehost/diskcapture.ts";
 import { units } from "./devicehost/entry.ts";
-import { exitNow, mark, messageOf, post, safe } from "./devicehost/host.ts";
+import { exitNow, mark, post, safe } from "./devicehost/host.ts";
 import type { HostCall } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
 import { restartExpected, scan } from "./devicehost/scan.ts";

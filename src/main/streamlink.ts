@@ -4,6 +4,7 @@
  */
 
 import { appendFileSync } from "node:fs";
+import { messageOf } from "../core/failure.ts";
 import type { StreamState } from "../core/shared/microburst.ts";
 import type { Reading } from "../core/shared/reading.ts";
 import * as capture from "./capture.ts";
@@ -75,7 +76,7 @@ function takePicture(entry: UnitEntry): StreamState {
   try {
     entry.streamLink = reader.link();
   } catch (failure) {
-    return { error: failure instanceof Error ? failure.message : String(failure) };
+    return { error: messageOf(failure) };
   }
   const { sections, mbResyncs } = reader;
   return { bytes: entry.streamBytes ?? 0, sections, resyncs: mbResyncs };

@@ -1,6 +1,7 @@
 /** The shell's end of a page's line: answers its calls and pushes to it, across page loads. */
 
 import type { CDPSession } from "puppeteer-core";
+import { messageOf } from "../core/failure.ts";
 import { BYTES, ORIGIN, type PortCall, type PortMessage } from "./page/port.ts";
 
 export interface Bridge {
@@ -66,8 +67,7 @@ export async function openBridge(session: CDPSession, options: BridgeOptions): P
         answer: (await answer(call.method, call.payload)) ?? null,
       });
     } catch (error) {
-      const failure = error instanceof Error ? error.message : String(error);
-      message = spell({ call: call.call, failure });
+      message = spell({ call: call.call, failure: messageOf(error) });
     }
     await speak(port, message);
   }

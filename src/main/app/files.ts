@@ -3,10 +3,10 @@
 import { existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join, normalize, resolve } from "node:path";
 import { appRoot } from "../../core/approot.ts";
+import { messageOf } from "../../core/failure.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import type { Event } from "../../core/shared/reading.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
-import { messageOf } from "./failure.ts";
 
 const SOURCE_WIDTH = 8;
 

@@ -1,9 +1,9 @@
 /** Firmware images on their way into a unit. */
 
+import { messageOf } from "../../core/failure.ts";
 import * as firmware from "../firmware.ts";
 import * as fwseal from "../fwseal.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
-import { messageOf } from "./failure.ts";
 
 const STILL_WRITING = -13;
 const WATCH_MS = 1000;

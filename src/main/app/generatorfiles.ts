@@ -2,10 +2,10 @@
 
 import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { messageOf } from "../../core/failure.ts";
 import type { ImportedFrames, Refused } from "../../core/shared/bridge.ts";
 import * as pktgen from "../pktgen.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
-import { messageOf } from "./failure.ts";
 
 const MAX_CAPTURE_BYTES = 256 * 1024 * 1024;
 

@@ -2,6 +2,7 @@
 
 import type { ChildProcess } from "node:child_process";
 import type { Readable } from "node:stream";
+import { messageOf } from "../../core/failure.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
 import type { DeviceList } from "../../core/shared/devices.ts";
 import type { HostCall, HostMessage, HostReply } from "../devicehost/messages.ts";
@@ -150,8 +151,7 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
 
   function retry(error: unknown): void {
     host = null;
-    const message = error instanceof Error ? error.message : String(error);
-    console.error(`[device host did not start] ${message}`);
+    console.error(`[device host did not start] ${messageOf(error)}`);
     again();
   }
 

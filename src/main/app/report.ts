@@ -4,9 +4,9 @@ import { readFileSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
+import { messageOf } from "../../core/failure.ts";
 import type { ReportDocument } from "../../core/shared/bridge.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
-import { messageOf } from "./failure.ts";
 import { REPORT_CSS } from "./reportcss.ts";
 
 const WORDMARK = "src/renderer/assets/ostevar-full.png";

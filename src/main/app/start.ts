@@ -3,6 +3,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
+import { messageOf } from "../../core/failure.ts";
 import { createShell } from "../../shell/browsershell.ts";
 import type { ShellWindow } from "../../shell/shell.ts";
 import * as fwseal from "../fwseal.ts";
@@ -126,6 +127,6 @@ export async function start(): Promise<void> {
 
 /** Without a window there is nothing the Manager can say but on the terminal. */
 export function fail(error: unknown): never {
-  console.error(error instanceof Error ? error.message : String(error));
+  console.error(messageOf(error));
   process.exit(1);
 }

@@ -2,11 +2,11 @@
 
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { messageOf } from "../../core/failure.ts";
 import { privateFolder, replaceFile } from "../../core/tempfiles.ts";
 import { pcapngWrite } from "../pktgen.ts";
 import * as wireshark from "../wireshark.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
-import { messageOf } from "./failure.ts";
 
 const CAPTURES = { name: "Capture files", extensions: ["pcapng", "pcap", "cap"] };
 

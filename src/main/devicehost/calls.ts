@@ -1,6 +1,7 @@
 /** What the application process can ask of the host, by the kind of the call. */
 
 import { setImmediate as afterReply } from "node:timers/promises";
+import { messageOf } from "../../core/failure.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
@@ -11,7 +12,7 @@ import { captureCall } from "./capops.ts";
 import { benchOwns, diagCall } from "./diag.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { logCall } from "./events.ts";
-import { messageOf, post } from "./host.ts";
+import { post } from "./host.ts";
 import type { HostCall } from "./messages.ts";
 import { expectRestart } from "./scan.ts";
 

@@ -3,6 +3,7 @@
  * the device library wants its own handle for.
  */
 
+import { messageOf } from "../../core/failure.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
@@ -14,7 +15,7 @@ import { type DiskCapture, startCapture, stopCapture } from "./diskcapture.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
 import { sectionsReady } from "./gates.ts";
-import { messageOf } from "./host.ts";
+
 import { scan } from "./scan.ts";
 import { flashErase, startUpdate, updateProgress } from "./update.ts";
 

@@ -1,6 +1,7 @@
 /** The Diagnostic page's calls: the GPS receiver, the sync source and the timestamp monitor. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { messageOf } from "../../core/failure.ts";
 import { GpsState, readRaw } from "../../core/gpsnmea.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import {
@@ -19,7 +20,7 @@ import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { timingTimeFor } from "./clock.ts";
 import { type UnitEntry, units } from "./entry.ts";
-import { messageOf, safe } from "./host.ts";
+import { safe } from "./host.ts";
 
 type Failure = { error: string };
 

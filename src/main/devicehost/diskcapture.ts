@@ -1,5 +1,6 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
+import { messageOf } from "../../core/failure.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
@@ -7,7 +8,6 @@ import * as capture from "../capture.ts";
 import { captureMetadata } from "./capturetexts.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { META_DRIVER } from "./gates.ts";
-import { messageOf } from "./host.ts";
 
 const CACHE_BYTES = 512 * 1024 * 1024;
 const FORMAT_PCAPNG = 0;

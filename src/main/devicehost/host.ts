@@ -1,5 +1,6 @@
 /** What the host process has one of: its channel, its clock, and the guard its timers run in. */
 
+import { messageOf } from "../../core/failure.ts";
 import { koffi } from "../capture/native.ts";
 import type { HostMessage } from "./messages.ts";
 
@@ -31,10 +32,6 @@ export function safe(work: () => void, name: string): () => void {
       console.error(`[${name} failed] ${messageOf(failure)}`);
     }
   };
-}
-
-export function messageOf(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure);
 }
 
 /** Node's own exit waits for a library call on a worker thread: half a minute for a cable test. */

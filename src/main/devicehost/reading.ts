@@ -4,6 +4,7 @@
  */
 
 import * as capturelock from "../../core/capturelock.ts";
+import { messageOf } from "../../core/failure.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import type { PerPort, Reading } from "../../core/shared/reading.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
@@ -15,7 +16,7 @@ import { readDetectors } from "./detectors.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent, PORTS, takeFresh } from "./events.ts";
 import { driverAtLeast, STATS_DRIVER } from "./gates.ts";
-import { messageOf } from "./host.ts";
+
 import { clockReading, readLinks } from "./links.ts";
 
 /** What the time of a pass is charged to. */

@@ -2,8 +2,8 @@
 
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { messageOf } from "../../core/failure.ts";
 import type { PiecesChange, WiresharkPiece, WiresharkStatus } from "../../core/shared/wireshark.ts";
-import { messageOf } from "../app/failure.ts";
 import { fileState, isFile, namesIn, type PieceState, putInPlace } from "./copies.ts";
 import {
   extcapState,

@@ -1,3 +1,0 @@
-/** What a failure says for itself. */
-export const messageOf = (error: unknown): string =>
-  error instanceof Error ? error.message : String(error);
