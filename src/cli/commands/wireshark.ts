@@ -67,9 +67,12 @@ function show(): Answer {
 
 function installMissing(): ReturnType<typeof wireshark.install> {
   const before = wireshark.status();
-  const wanted = LABELS.map(([piece]) => piece).filter((piece) =>
-    ["absent", "old"].includes(before[piece].state),
-  );
+  const pieces = LABELS.map(([piece]) => piece);
+  const are = (...states: string[]) =>
+    pieces.filter((piece) => states.includes(before[piece].state));
+  // Where not one piece can be there, nothing is up to date: each says why.
+  const hopeless = are("missing", "nowireshark").length === pieces.length;
+  const wanted = hopeless ? pieces : are("absent", "old");
   const results = wanted.map((piece) => wireshark.install(piece));
   return {
     ok: results.every(({ ok }) => ok),
