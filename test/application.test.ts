@@ -78,8 +78,12 @@ test("a page loaded again hears of the units at once, in spite of a faulty liste
       });
     });
   });
+  // A host that stands still sends no list of its own.
+  const host = await until(hostPid);
+  process.kill(host, "SIGSTOP");
   await manager.page.reload();
-  await manager.page.waitForFunction("window.lists > 0", { timeout: 1900 });
+  await manager.page.waitForFunction("window.lists > 0", { timeout: 6000 });
+  process.kill(host, "SIGCONT");
   await manager.logged(/\[renderer\] .*\[listener failed\] Error: faulty/);
 });
 

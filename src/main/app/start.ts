@@ -85,13 +85,12 @@ export async function start(): Promise<void> {
   function closed(): void {
     window = null;
     to(null);
-    if (staysOpen) {
+    if (!host.isUpdating()) {
+      if (!staysOpen) quit();
       host.quit({ forGood: false });
-    } else if (host.isUpdating()) {
+    } else if (!staysOpen) {
       console.log("[window closed during a firmware update - quitting when it ends]");
       quitAfterWrite();
-    } else {
-      quit();
     }
   }
 
