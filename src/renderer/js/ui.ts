@@ -64,3 +64,4 @@ export {
   shortModel,
   unitName,
 } from "./ui/units.ts";
+export { whileDisabled } from "./ui/whiledisabled.ts";

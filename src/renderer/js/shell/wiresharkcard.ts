@@ -7,7 +7,7 @@ import type {
   WiresharkStatus,
 } from "../../../core/shared/wireshark.ts";
 import { t } from "../i18n.ts";
-import { cardTitle, el, help, setText, switchInput, toggle } from "../ui.ts";
+import { cardTitle, el, help, setText, switchInput, toggle, whileDisabled } from "../ui.ts";
 import { perLanguage } from "./state.ts";
 
 const WS_WORDS: Readonly<Record<PieceStatus["state"], readonly [words: string, dot: string]>> = {
@@ -78,14 +78,7 @@ function pieceRow(key: WiresharkPiece, name: string) {
   const button = el("button", { type: "button", class: "unknown" });
   const row = el("div", { class: "piece" }, dot, label, help(WS_HELP[key]), state, button);
   let installed = false;
-  button.addEventListener("click", async () => {
-    button.disabled = true;
-    try {
-      await change(key, installed);
-    } finally {
-      button.disabled = false;
-    }
-  });
+  button.addEventListener("click", () => whileDisabled(button, () => change(key, installed)));
   return {
     row,
     label,

@@ -1,4 +1,5 @@
 import { el } from "./element.ts";
+import { whileDisabled } from "./whiledisabled.ts";
 
 export interface SaveButton extends HTMLButtonElement {
   /** Lit while the page shows what the unit would not keep. */
@@ -13,13 +14,10 @@ export function saveButton(label: string, onSave: () => unknown): SaveButton {
       return made;
     },
   });
-  made.addEventListener("click", async () => {
-    made.disabled = true;
-    try {
+  made.addEventListener("click", () =>
+    whileDisabled(made, async () => {
       if ((await onSave()) !== false) made.dirty(false);
-    } finally {
-      made.disabled = false;
-    }
-  });
+    }),
+  );
   return made;
 }

@@ -2,7 +2,7 @@
 
 import type { CaptureStateReading } from "../../../../core/shared/reading.ts";
 import { t } from "../../i18n.ts";
-import { confirmDialog, el, setText, table } from "../../ui.ts";
+import { confirmDialog, el, setText, table, whileDisabled } from "../../ui.ts";
 import { grouped } from "./figures.ts";
 
 const COUNTS = ["received", "accepted", "dropped"] as const;
@@ -47,12 +47,8 @@ export function createElsewhere(id: number) {
         danger: true,
       }));
     if (!sure) return;
-    stop.disabled = true;
-    try {
-      await kelvane.captureStopLeftover(id, live); // the next reading shows whether it went
-    } finally {
-      stop.disabled = false;
-    }
+    // the next reading shows whether it went
+    await whileDisabled(stop, () => kelvane.captureStopLeftover(id, live));
   }
 
   return {

@@ -5,7 +5,7 @@ import { type CaptureConfig, DEFAULT_PATTERN } from "../../../../core/shared/cap
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import type { DeviceRecord } from "../../types.ts";
-import { card, cardTitle, el, setText } from "../../ui.ts";
+import { card, cardTitle, el, setText, whileDisabled } from "../../ui.ts";
 import { setting, switchLine } from "./settings.ts";
 
 type OutputSettings = Pick<CaptureConfig, "directory" | "pattern" | "localTime" | "cacheBytes">;
@@ -20,14 +20,11 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
   const opens = (text: string, title: string | null, ask: () => Promise<Done | null>) => {
     const button = el("button", { type: "button", text, title });
     button.addEventListener("click", async () => {
-      button.disabled = true;
       try {
-        const answer = await ask();
+        const answer = await whileDisabled(button, ask);
         setText(note, answer?.error ? t(answer.error) : "");
       } catch (error) {
         setText(note, error instanceof Error ? error.message : String(error));
-      } finally {
-        button.disabled = false;
       }
     });
     return button;
