@@ -123,17 +123,16 @@ test("every command of the usage text is tried", () => {
 test("commands answer as text and as JSON, on units with and without the feature", async () => {
   const complaints = vi.spyOn(process.stderr, "write");
   for (const [line, can, cannot] of COMMANDS) {
+    useScenario({ all: { speed: 500 } });
     for (const unit of cannot === undefined ? [can] : [can, cannot]) {
       const [place, before] = typeof unit === "number" ? [unit] : unit;
-      useScenario({});
-      simSet("*", "speed", 500);
       await before?.();
       const text = await run(`${line} -d ${place}`);
       expect(text, line).toEqual({
         code: unit === can ? 0 : 1,
         output: unit === can ? expect.stringMatching(/./) : expect.stringMatching(CANNOT),
       });
-      if (ONCE.test(line)) continue;
+      if (unit === can && ONCE.test(line)) continue;
       const { code, output } = await run(`${line} -d ${place} --json`);
       expect(code, line).toBe(text.code);
       expect(JSON.parse(output), line).toBeTypeOf("object");
