@@ -9,9 +9,11 @@ import {
   resizeFrame,
 } from "../dissect.ts";
 import { lenRead, lenWrite } from "./lengths.ts";
-import { field, type LengthEncoding, type LengthSite } from "./nodes.ts";
+import { type FrameNode, field, type LengthEncoding, type LengthSite } from "./nodes.ts";
 import { be, ether, fromHex, ipv4, ipv6, join, le, tcp, udp } from "./testing/frames.ts";
 import { nodeAt, valueAt } from "./testing/look.ts";
+import { retype } from "./testing/retype.ts";
+import { allSamples } from "./testing/samples.ts";
 
 const PREAMBLE = fromHex("55555555555555d5");
 
@@ -89,6 +91,7 @@ describe("growLengths", () => {
     ["in an empty region", { to: 2 }, 2, 2, {}, 6],
     ["out of a region", {}, 3, -2, { del: 2 }, 2],
     ["out across its end", {}, 5, -2, { del: 2 }, 4],
+    ["in the place of all of it", {}, 2, -1, { del: 4 }, 3],
     ["with its unit", { unit: 2 }, 4, 2, {}, 5],
     ["in some bits of a word", { mask: 0x0c }, 4, 2, {}, 12],
   ])("%s", (_name, site, p, d, options, count) => {
@@ -111,6 +114,31 @@ describe("growLengths", () => {
     const out = join(frame.subarray(0, 34), [0, 0, 0, 0], frame.subarray(34));
     expect(growLengths(dissect(frame), out, 34, 4)).toEqual({ ok: true });
     expect([out[17], out[43]]).toEqual([34, 10]);
+  });
+});
+
+describe("texts of every protocol", () => {
+  function textsOf(nodes: readonly FrameNode[], above = ""): string[] {
+    return nodes.flatMap(({ key, ed, children }) => {
+      const path = `${above}/${key}`;
+      return [...(ed?.t === "text" && !ed.fixed ? [path] : []), ...textsOf(children, path)];
+    });
+  }
+
+  it("grow and shrink with all that counts them", async () => {
+    const wrong: string[] = [];
+    for (const { name, frame } of await allSamples()) {
+      for (const path of textsOf(dissect(frame))) {
+        const { start, len } = nodeAt(dissect(frame), path) as FrameNode;
+        const text = frame.subarray(start, start + len);
+        // A length that didn't follow would leave some of the longer text behind.
+        const back = retype(retype(frame, path, join(text, "1")), path, text);
+        if (Buffer.compare(back, frame) !== 0) {
+          wrong.push(`${name}: ${path}`);
+        }
+      }
+    }
+    expect(wrong).toEqual([]);
   });
 });
 

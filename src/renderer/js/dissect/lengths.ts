@@ -113,8 +113,7 @@ interface Change {
 
 function holds({ at, from, to }: LengthSite, { p, del, inside }: Change): boolean {
   if (del > 0) {
-    const swallowed = from >= p && to <= p + del;
-    return p >= from && p + del <= to && !swallowed;
+    return from <= p && p + del <= to;
   }
   // Bytes put in where a region starts belong to the header that owns it, unless that header
   // stands before them.
@@ -131,7 +130,8 @@ export type GrowResult =
  * Makes every counted length follow an edit: `d` bytes went in at `p`, or `del` bytes went out
  * there (then `d` is what went in less `del`). `layers` is the dissection before the edit, `out`
  * the frame after it, which is written in place and must be dropped when an error is answered.
- * `inside` is a byte that the new ones belong with when they go in at the very end of a region.
+ * `inside` is a byte that the new ones belong with when they go in at the very end of a region:
+ * the last one of the header that they extend, or the one before an empty field that they fill.
  */
 export function growLengths(
   layers: readonly FrameNode[],

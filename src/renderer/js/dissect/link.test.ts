@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../dissect.ts";
-import { be, ether, fromHex, ipv4, join, udp } from "./testing/frames.ts";
+import { ether, fromHex, ipv4, join, udp } from "./testing/frames.ts";
 import { keysOf, nodeAt, valueAt } from "./testing/look.ts";
 
 const ADDRESSES = "020000000002 020000000001";
@@ -91,6 +91,5 @@ describe("a datagram in a frame", () => {
   it("ends where its length says", () => {
     const padded = join(udp(9000, [1]), new Uint8Array(17));
     expect(dissect(padded).at(-1)).toMatchObject({ name: "Padding", start: 43, len: 17 });
-    expect(be(2, 300)).toEqual([1, 44]);
   });
 });

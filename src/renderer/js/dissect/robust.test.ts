@@ -1,6 +1,8 @@
 import { beforeAll, describe, expect, it } from "vitest";
 import { dissect, fixChecksums } from "../dissect.ts";
+import { baseKey } from "./names.ts";
 import type { FrameNode } from "./nodes.ts";
+import { fromHex, join, udp } from "./testing/frames.ts";
 import { allSamples, type Sample } from "./testing/samples.ts";
 
 let samples: readonly Sample[];
@@ -35,6 +37,14 @@ function differs(a: readonly FrameNode[], b: readonly FrameNode[]): boolean {
 const misplaced = (nodes: readonly FrameNode[]): boolean =>
   nodes.some(({ start, len, children }) => !(start >= 0 && len >= 0) || misplaced(children));
 
+/** Whether a checksum would be written outside the frame, or as something that is no number. */
+const miswritten = (nodes: readonly FrameNode[], frame: Uint8Array): boolean =>
+  nodes.some(
+    ({ fix, children }) =>
+      (fix && !(fix.at + fix.size <= frame.length && fix.compute(frame) >= 0)) ||
+      miswritten(children, frame),
+  );
+
 /** What is wrong with the dissection of a damaged frame, if anything. */
 function faultOf(frame: Uint8Array, raw = 0): string | undefined {
   const held = among(frame, 0);
@@ -46,7 +56,9 @@ function faultOf(frame: Uint8Array, raw = 0): string | undefined {
     if (differs(layers, dissect(among(frame, 0xff), { raw }))) {
       return "another tree the second time";
     }
-    fixChecksums(held, { raw });
+    if (miswritten(layers, held)) {
+      return "a checksum that cannot be written";
+    }
   } catch (error) {
     return String(error);
   }
@@ -93,6 +105,24 @@ describe("valid frames", () => {
   it("come back unchanged when their checksums are written again", () => {
     for (const { name, frame } of samples) {
       expect(`${name}: ${hexText(fixChecksums(frame))}`).toBe(`${name}: ${hexText(frame)}`);
+    }
+  });
+
+  it("are taken apart alike in a tunnel and with their preamble", () => {
+    /** The nodes as they were, had the frame started `by` bytes earlier. */
+    const moved = (nodes: readonly FrameNode[], by: number): unknown[] =>
+      nodes.map(({ key, name, value, start, len, fix, lenOf, children }) => [
+        baseKey(key).replace(/^nop\d+/, "nop"),
+        [name, value, start - by, len, fix && fix.at - by],
+        lenOf && [lenOf.at - by, lenOf.from - by, lenOf.to - by],
+        moved(children, by),
+      ]);
+    for (const { name, frame } of samples) {
+      const own = moved(dissect(frame), 0);
+      const tunnel = dissect(udp(4789, join(fromHex("08000000 00006400"), frame)));
+      expect(moved(tunnel.slice(4), 50), `${name} in VXLAN`).toEqual(own);
+      const held = dissect(join(fromHex("55555555555555d5"), frame, [0, 0, 0, 0]), { raw: 8 });
+      expect(moved(held.slice(1, -1), 8), `${name} with its preamble`).toEqual(own);
     }
   });
 

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { dissect, fixChecksums } from "../../dissect.ts";
-import { append } from "../testing/append.ts";
 import { nodeAt, valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 import { samplesOf } from "../testing/samples.ts";
 
 async function frameOf(family: string, name: string): Promise<Uint8Array> {

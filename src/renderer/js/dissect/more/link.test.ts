@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { abbrOf, dissect, fixChecksums } from "../../dissect.ts";
-import { append } from "../testing/append.ts";
 import { ether, fromHex, join } from "../testing/frames.ts";
 import { keysOf, nodeAt, valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 
 /** An IEEE 802.3 frame without padding. */
 function llc(hex: string) {

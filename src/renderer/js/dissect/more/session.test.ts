@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
-import { append } from "../testing/append.ts";
 import { fromHex, join, tcp, udp } from "../testing/frames.ts";
 import { keysOf, nodeAt, valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 
 describe("QUIC", () => {
   it("passes a token and edits a number without the bits that tell its size", () => {

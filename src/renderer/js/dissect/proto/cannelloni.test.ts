@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
-import { append } from "../testing/append.ts";
 import { fromHex, udp } from "../testing/frames.ts";
 import { keysOf, nodeAt, valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 
 const frame = (text: string) => udp(20000, fromHex(text));
 

@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
-import { append } from "../testing/append.ts";
 import { fromHex, join, udp } from "../testing/frames.ts";
 import { valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 
 const HEADER = fromHex("40 01 0001");
 const coap = (...options: Uint8Array[]) => dissect(udp(5683, join(HEADER, ...options))).at(-1);

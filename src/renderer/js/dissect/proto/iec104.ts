@@ -5,6 +5,7 @@ import {
   type DissectionContext,
   type Dissector,
   data,
+  type EditDescriptor,
   type FrameNode,
   field,
   layer,
@@ -63,6 +64,9 @@ const IEC104_COT: Names = new Map([
   [20, "inrogen"],
 ]);
 
+/** The two bits above the cause stay as they are when it is typed. */
+const CAUSE: EditDescriptor = { t: "num", width: 6 };
+
 const causeText = (cause: number) => `${nameOf(IEC104_COT, cause) ?? cause} (${cause})`;
 
 const TYPE: readonly SpecRow[] = [
@@ -88,6 +92,7 @@ const ADDRESSES: readonly SpecRow[] = [
 
 function causeField(f: Uint8Array, at: number): FrameNode {
   const cause = field("cot", "CauseTx", causeText((f[at] as number) & 0x3f), at, 1);
+  cause.ed = CAUSE;
   cause.children.push(
     bits(f, "test", "Negative/Test", at, 1, 7, 1),
     bits(f, "pn", "Negative", at, 1, 6, 1),

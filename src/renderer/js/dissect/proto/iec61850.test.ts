@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
-import { append } from "../testing/append.ts";
 import { join } from "../testing/frames.ts";
 import { valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 import { samples } from "../testing/samples/iec61850.ts";
 
 const [GOOSE, SAMPLED] = samples.samples.map(({ frame }) => frame) as [Uint8Array, Uint8Array];

@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
-import { append } from "../testing/append.ts";
 import { ether, fromHex, join } from "../testing/frames.ts";
 import { valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 
 const CHASSIS = fromHex("0207 04 020000000001 0405 05");
 const FRAME = ether(0x88cc, join(CHASSIS, "port", fromHex("0602 0078 0a03"), "tap", [0, 0, 9]));

@@ -1,6 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
 import { be, fromHex, join, tcp } from "../testing/frames.ts";
+import { nodeAt } from "../testing/look.ts";
 
 const fields = (...parts: (Uint8Array | number[] | string)[]) =>
   dissect(tcp(1883, join(...parts)))
@@ -17,6 +18,13 @@ describe("MQTT", () => {
       "topic=a",
       `msg=${message}`,
     ]);
+  });
+
+  it("has only a length of one byte typed as a number", () => {
+    const lengthEdit = (payload: Uint8Array) =>
+      nodeAt(dissect(tcp(1883, payload)), "/mqtt/rlen")?.ed;
+    expect(lengthEdit(fromHex("c000"))).toEqual({ t: "num", width: 7 });
+    expect(lengthEdit(fromHex("308001"))).toEqual({ t: "bytes" });
   });
 
   it("doesn't take the properties of version 5 for a client ID", () => {

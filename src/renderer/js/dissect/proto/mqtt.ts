@@ -1,5 +1,16 @@
 import { be16, hex, type Names, named, nameOf, printable } from "../bytes.ts";
-import { bits, type Dissector, data, type FrameNode, field, layer, lenOf, push } from "../nodes.ts";
+import {
+  BYTES,
+  bits,
+  type Dissector,
+  data,
+  type EditDescriptor,
+  type FrameNode,
+  field,
+  layer,
+  lenOf,
+  push,
+} from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { tfield } from "./readers.ts";
 
@@ -32,6 +43,9 @@ const MQTT_TYPE: Names = [
   "Disconnect Req",
   "Auth",
 ];
+
+/** Only a length of one byte can be typed as a number: longer ones are no plain integers. */
+const SHORT_LENGTH: EditDescriptor = { t: "num", width: 7 };
 
 const typeText = (type: number) => named(MQTT_TYPE, type);
 
@@ -129,10 +143,9 @@ const mqtt: Dissector = (ctx, at, end) => {
     bits(f, "type", "Message type", at, 1, 4, 4, { show: typeText }),
     bits(f, "flags", "Flags", at, 1, 0, 4),
   );
-  children.push(
-    header,
-    lenOf(field("rlen", "Msg len", len, at + 1, size), "varint", from, from + len),
-  );
+  const counted = field("rlen", "Msg len", len, at + 1, size);
+  counted.ed = size === 1 ? SHORT_LENGTH : BYTES;
+  children.push(header, lenOf(counted, "varint", from, from + len));
   if (type === CONNECT) {
     children.push(...connect(f, from));
   } else if (type === PUBLISH) {

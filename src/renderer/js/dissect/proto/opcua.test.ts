@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
-import { append } from "../testing/append.ts";
 import { type Bytes, fromHex, join, le, tcp } from "../testing/frames.ts";
 import { keysOf, nodeAt, valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 import { samples } from "../testing/samples/opcua.ts";
 
 const opcua = (type: string, ...parts: readonly Bytes[]) => {

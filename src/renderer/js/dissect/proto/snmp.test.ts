@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
 import type { FrameNode } from "../nodes.ts";
-import { append } from "../testing/append.ts";
 import { valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 import { samples } from "../testing/samples/snmp.ts";
 
 const lines = (fields: readonly FrameNode[]): string[] =>

@@ -1,8 +1,8 @@
 import { describe, expect, it } from "vitest";
 import { dissect, headingOf } from "../../dissect.ts";
-import { append } from "../testing/append.ts";
 import { be, join, tcp } from "../testing/frames.ts";
 import { keysOf, valueAt } from "../testing/look.ts";
+import { append } from "../testing/retype.ts";
 import { samples } from "../testing/samples/tls.ts";
 
 const HELLO = samples.samples[0]?.frame as Uint8Array;
