@@ -3,12 +3,11 @@
 #include <algorithm>
 
 #include "pcapng.h"
+#include "registers.h"
 #include "state.h"
 
 namespace {
 
-constexpr uint16_t functionEnables = 0x0120;
-constexpr uint8_t streamBlocks = 0x20;
 constexpr uint64_t keptSeconds = 8;
 constexpr uint32_t sectionSize = 4000;
 constexpr uint32_t firstDetector = 6;  // interface of pipe 1
@@ -203,7 +202,7 @@ void writeSeconds(Unit& unit, Bytes& out) {
   const uint64_t oldest = newest - std::min(newest, keptSeconds);
   uint64_t edge = std::max(state.secondsTo, oldest) + 1;
   state.secondsTo = newest;
-  if (!(unit.registers[functionEnables] & streamBlocks)) return;
+  if (!(unit.registers[functionEnables] & streamBlocksOn)) return;
 
   Bytes detector;
   std::vector<size_t> begins;
@@ -270,11 +269,16 @@ int32_t KelvaneAPIStreamBlocksGet(uintptr_t handle, uint8_t* buffer, int32_t* le
   return withUnit({handle, Call::StreamBlocksGet}, [&](Unit& unit) -> int32_t {
     if (!buffer || !length || *length <= 0) return Failed;
     if (unit.stream.blocks.fault == BlockFault::Refuse) return Unsupported;
+    const BlocksState before = unit.stream.blocks;
     Bytes out;
     writeSeconds(unit, out);
     writeEyes(unit, out);
-    if (size_t(*length) < out.size()) return TooSmall;
-    std::memcpy(buffer, out.data(), out.size());
+    if (size_t(*length) < out.size()) {
+      // The next call gets what this one could not take.
+      unit.stream.blocks = before;
+      return TooSmall;
+    }
+    std::copy(out.begin(), out.end(), buffer);
     *length = int32_t(out.size());
     return Success;
   });

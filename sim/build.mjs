@@ -120,9 +120,11 @@ async function link(folder, objects, names) {
   const newList = unfinished(list);
   writeFileSync(newList, text);
   const made = unfinished(library);
+  // Never unloaded: the thread of a capture to disk may still write while its process ends.
+  const elf = ["-Wl,-Bsymbolic", "-Wl,-z,defs,-z,nodelete", `-Wl,--version-script=${newList}`];
   const kind = APPLE
     ? ["-dynamiclib", `-Wl,-exported_symbols_list,${newList}`]
-    : ["-shared", "-Wl,-Bsymbolic", "-Wl,-z,defs", `-Wl,--version-script=${newList}`];
+    : ["-shared", ...elf];
   await run([...kind, "-pthread", "-o", made, ...objects]);
   renameSync(newList, list);
   renameSync(made, library);

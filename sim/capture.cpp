@@ -16,8 +16,6 @@ constexpr uint32_t packetHeader = 28;
 constexpr uint64_t ringSize = 1 << 20;
 constexpr uint64_t fillUnit = 8000;  // ring fill a byte: a Mbit/s then drains 1 a ns
 
-constexpr uint16_t functionEnables = 0x0120;
-constexpr uint8_t detectors = 0x02, sweeping = 0x08, streamBlocks = 0x20;
 
 // ---- What came on both ports, in order of time ----
 
@@ -37,6 +35,10 @@ Bytes markerFrame(const Unit& unit, uint32_t number) {
                       uint8_t(number)};
   frame.resize(60);
   return frame;
+}
+
+bool holds(const CaptureGap& gap, uint64_t moment) {
+  return gap.from && moment >= gap.from && (!gap.to || moment < gap.to);
 }
 
 class Gathering {
@@ -80,10 +82,9 @@ class Gathering {
     }
     order(middle);
     if (has(unit, Feature::Sections)) return;
-    const CaptureGap& sweep = unit.stream.path.sweep;
     middle = frames.size();
     eyeFrames(unit, from, to, [&](const EyeFrame& frame) {
-      if (frame.at < sweep.from || (sweep.to && frame.at >= sweep.to)) return;
+      if (!holds(unit.stream.path.sweep, frame.at)) return;
       add({frame.at, 0, frame.bytes.data(), uint32_t(frame.bytes.size()), uint8_t(frame.port),
            false, false, true});
     });
@@ -92,10 +93,6 @@ class Gathering {
 
   std::vector<uint8_t> copies_;
 };
-
-bool holds(const CaptureGap& gap, uint64_t moment) {
-  return gap.from && moment >= gap.from && (!gap.to || moment < gap.to);
-}
 
 // ---- What of it is captured, and how it looks in the stream ----
 
@@ -113,7 +110,7 @@ class Capturing {
                                           : 128;
     // An old driver takes every buffer with a section for a broken one.
     blocked_ = has(unit, Feature::Sections) && !has(unit, Feature::DriverCutsSections) &&
-               unit.registers[functionEnables] & streamBlocks;
+               unit.registers[functionEnables] & streamBlocksOn;
   }
 
   bool openFor(int port) const {
@@ -270,7 +267,7 @@ void readCapture(Unit& unit, CaptureCursor& cursor, uint64_t to, size_t enough,
 bool startDataPath(Unit& unit) {
   if (has(unit, Feature::FunctionEnables)) {
     const uint8_t enables =
-        uint8_t((unit.registers[functionEnables] & ~(sweeping | streamBlocks)) | detectors);
+        uint8_t((unit.registers[functionEnables] & ~(sweeping | streamBlocksOn)) | detectorsOn);
     writeRegisters(unit, functionEnables, &enables, 1);
   }
   restartDetectors(unit);

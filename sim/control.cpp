@@ -135,7 +135,6 @@ class Object {
   std::string text_ = "{";
 };
 
-
 // Asks the library itself, so that it says what every program sees.
 std::string describe(uintptr_t handle) {
   Object state;

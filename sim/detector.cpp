@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "registers.h"
 #include "secondorder.h"
 #include "state.h"
 
 namespace {
 
-constexpr uint16_t functionEnables = 0x0120;
-constexpr uint8_t detectors = 0x02;
 constexpr double clocksASecond = 156'250'000;
 constexpr uint32_t gapsUnmeasured = 0xffff'ffff;
 constexpr uint64_t mergeWithin = millisecond;
@@ -199,9 +198,9 @@ int32_t detectorGet(Unit& unit, const Key& key, std::string& out) {
   return Success;
 }
 
-void detectorWritten(Unit& unit, uint16_t address, uint32_t length, const uint8_t*) {
-  if (!touches(address, length, functionEnables, 1)) return;
-  const bool on = unit.registers[functionEnables] & detectors;
+void detectorWritten(Unit& unit, const RegisterWrite& write) {
+  if (!write.touches(functionEnables)) return;
+  const bool on = unit.registers[functionEnables] & detectorsOn;
   for (int port = 0; port < 2; ++port) {
     if (on && !unit.detector.port[port].on) switchOn(unit, port);
     unit.detector.port[port].on = on;
@@ -215,7 +214,7 @@ int32_t KelvaneAPIMicroburstEnable(uintptr_t handle, uint32_t port, int32_t enab
     if (port > 1) return Failed;
     DetectorPort& detector = unit.detector.port[port];
     // The function bit goes up for this port alone.
-    if (enable) unit.registers[functionEnables] |= detectors;
+    if (enable) unit.registers[functionEnables] |= detectorsOn;
     if (enable && !detector.on) switchOn(unit, int(port));
     detector.on = enable != 0;
     return Success;

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "registers.h"
 #include "state.h"
 
 namespace {
 
 constexpr uint32_t dwell = 65535;  // samples a point, before the prescale
 constexpr uint32_t bandRows = 49;
-constexpr uint8_t captureOff = 0x08;
 constexpr uint16_t samplerPower = 0x0020;
 
 // ---- What the sampler counts ----
@@ -272,15 +272,10 @@ int32_t eyeGet(Unit& unit, const Key& key, std::string& out) {
   return Success;
 }
 
-void eyeWritten(Unit& unit, uint16_t address, uint32_t length, const uint8_t* before) {
-  const auto rose = [&](uint16_t at, uint8_t bit) {
-    return touches(address, length, at, 1) && unit.registers[at] & ~before[at - address] & bit;
-  };
-  const auto fell = [&](uint16_t at, uint8_t bit) {
-    return touches(address, length, at, 1) && ~unit.registers[at] & before[at - address] & bit;
-  };
-  if (rose(0x0140, 0x02)) unit.eye.flushedAt = now();
-  if (fell(0x0120, captureOff) && !has(unit, Feature::Eye1G) && isOut(newest(unit.eye), now())) {
+void eyeWritten(Unit& unit, const RegisterWrite& write) {
+  if (write.rose(ringControl, ringHeld)) unit.eye.flushedAt = now();
+  const bool stopped = write.fell(functionEnables, sweeping);
+  if (stopped && !has(unit, Feature::Eye1G) && isOut(newest(unit.eye), now())) {
     cut(unit.eye, now());
     unit.eye.wedged = true;
   }

@@ -65,3 +65,17 @@ test("each build has its own sweeps", () => {
   // The last request's shape.
   expect(capture.fpgaRead(handleOf("tap"), 0x0141, 1)?.[0]).toBe(0x02);
 });
+
+test("older builds send a sweep among the captured frames, while its function bit is up", async () => {
+  const loop = handleOf("loop");
+  const sweptWith = async (enables: number) => {
+    capture.fpgaWrite(loop, 0x0120, Uint8Array.of(enables));
+    expect(capture.eyeScanStart(loop, { port: 0, line: true })).toBe(true);
+    await sleep(800);
+    return capture.memGet(loop)?.includes("KVKVEY");
+  };
+  capture.memStart(loop);
+  expect(await sweptWith(0x02)).toBe(false);
+  expect(await sweptWith(0x0a)).toBe(true);
+  capture.memStop(loop);
+});

@@ -5,11 +5,7 @@
 
 namespace {
 
-constexpr uint16_t regSetup0 = 0x0100;
-constexpr uint8_t syncTimestamps = 0x08;
-constexpr uint16_t regEnables = 0x0120;
 constexpr uint8_t analysisEngines = 0x03;
-constexpr uint8_t generatorEngine = 0x04;
 
 enum TrafficMode : int32_t { ModeCapture = 0, ModeAnalysis = 1, ModeGenerator = 2 };
 
@@ -30,7 +26,7 @@ void apply(Unit& unit, const KelvaneAPIDeviceFeatures& wanted) {
   const bool rewired = live.InlineMode != wanted.InlineMode || live.Loopback != wanted.Loopback;
   if (rewired) settleLinks();
   live = wanted;
-  setBit(unit, regSetup0, syncTimestamps, wanted.SyncTimestamps == Enabled);
+  setBit(unit, setupRegister, ntpMode, wanted.SyncTimestamps == Enabled);
   if (rewired) portsRewired(unit);
 }
 
@@ -44,11 +40,11 @@ int32_t setMode(Unit& unit, int32_t mode, uint32_t engines) {
   // Such a bitstream holds either the capture or the generator.
   if (has(unit, Feature::TwoRoles) && mode != modeOf(unit)) return Unsupported;
   unit.features.mode = mode;
-  uint8_t enables = reg8(unit, regEnables);
-  if (mode == ModeCapture) enables &= uint8_t(~(analysisEngines | generatorEngine));
+  uint8_t enables = reg8(unit, functionEnables);
+  if (mode == ModeCapture) enables &= uint8_t(~(analysisEngines | generatorOn));
   if (mode == ModeAnalysis) enables |= engines & analysisEngines;
-  if (mode == ModeGenerator) enables |= generatorEngine;
-  if (enables != reg8(unit, regEnables)) writeRegisters(unit, regEnables, &enables, 1);
+  if (mode == ModeGenerator) enables |= generatorOn;
+  if (enables != reg8(unit, functionEnables)) writeRegisters(unit, functionEnables, &enables, 1);
   return Success;
 }
 
@@ -67,7 +63,7 @@ int32_t setField(KelvaneAPIDeviceFeatures& features, std::string_view name, int6
 
 KelvaneAPIDeviceFeatures liveFeatures(Unit& unit) {
   KelvaneAPIDeviceFeatures features = unit.features.live;
-  features.SyncTimestamps = reg8(unit, regSetup0) & syncTimestamps ? Enabled : Disabled;
+  features.SyncTimestamps = reg8(unit, setupRegister) & ntpMode ? Enabled : Disabled;
   return features;
 }
 
@@ -89,7 +85,7 @@ void keepSettings(Unit& unit) {
   const uint32_t words[] = {
       layout,
       0,
-      saved.SyncTimestamps == Enabled ? syncTimestamps : 0u,
+      saved.SyncTimestamps == Enabled ? ntpMode : 0u,
       capture | uint32_t(saved.SlicingLength) << 16,
       bits({saved.Autoneg1GPortA, saved.Autoneg1GPortB}) | uint32_t(saved.HWFirmwareId) << 8,
       timing | uint32_t(saved.TimeInitSource & 0xFF) << 8 | uint32_t(saved.PPSCompensation) << 16,
@@ -111,8 +107,9 @@ void featuresReset(Unit& unit) {
 void featuresBoot(Unit& unit) {
   FeaturesState& features = unit.features;
   if (settingsErased(unit)) features.saved = defaults();
-  features.live = features.saved;
-  if (features.saved.SyncTimestamps == Enabled) reg8(unit, regSetup0) |= syncTimestamps;
+  if (!features.ordered) features.live = features.saved;
+  features.ordered = false;
+  if (features.live.SyncTimestamps == Enabled) reg8(unit, setupRegister) |= ntpMode;
   features.mode = ModeCapture;
   features.rawFrame = false;
   features.boardSetup = 0;
@@ -123,11 +120,14 @@ int32_t featuresSet(Unit& unit, const Key& key, std::string_view value) {
   if (!live && key.name != "saved") return NotExist;
   int64_t number;
   if (!parseNumber(value, number)) return refuse("a feature takes a number");
-  KelvaneAPIDeviceFeatures features = live ? liveFeatures(unit) : unit.features.saved;
+  const bool unplugged = unit.presence == Presence::Unplugged;
+  const bool fromSaved = !live || (unplugged && !unit.features.ordered);
+  KelvaneAPIDeviceFeatures features = fromSaved ? unit.features.saved : liveFeatures(unit);
   const int32_t code = setField(features, key.rest, number);
   if (code != Success) return code;
   if (live) {
     apply(unit, features);
+    unit.features.ordered = unplugged;
   } else {
     unit.features.saved = features;
     keepSettings(unit);
@@ -186,14 +186,14 @@ int32_t KelvaneAPIGetSavedDeviceFeatures(uintptr_t handle, KelvaneAPIDeviceFeatu
 int32_t KelvaneAPIFeatureGet(uintptr_t handle, int32_t* feature) {
   return withUnitQuietly({handle, Call::FeatureGet}, [&](Unit& unit) -> int32_t {
     if (!feature) return Failed;
-    *feature = reg8(unit, regEnables);
+    *feature = reg8(unit, functionEnables);
     return Success;
   });
 }
 
 int32_t KelvaneAPIFeatureSelect(uintptr_t handle, int32_t feature) {
   return withUnit({handle, Call::FeatureSelect, feature}, [&](Unit& unit) -> int32_t {
-    const int32_t mode = feature & generatorEngine   ? ModeGenerator
+    const int32_t mode = feature & generatorOn   ? ModeGenerator
                          : feature & analysisEngines ? ModeAnalysis
                                                      : ModeCapture;
     return setMode(unit, mode, uint32_t(feature));
@@ -204,7 +204,7 @@ int32_t KelvaneAPITrafficModeGet(uintptr_t handle, int32_t* mode, uint32_t* engi
   return withUnitQuietly({handle, Call::TrafficModeGet}, [&](Unit& unit) -> int32_t {
     if (!mode || !engines) return Failed;
     *mode = modeOf(unit);
-    *engines = reg8(unit, regEnables);
+    *engines = reg8(unit, functionEnables);
     return Success;
   });
 }

@@ -6,6 +6,7 @@
 struct FeaturesState {
   KelvaneAPIDeviceFeatures live;  // but `SyncTimestamps`, which is a register's bit
   KelvaneAPIDeviceFeatures saved;
+  bool ordered;  // `live` was set while the unit was unplugged: the next boot takes it as it is
   int32_t mode;
   bool rawFrame;
   uint32_t boardSetup;

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
-import { simPlug, simReset, simSet } from "./library.ts";
+import { simPlug, simReset, simSet, simUnplug } from "./library.ts";
 import { handleOf, restarted, until } from "./testing.ts";
 
 beforeAll(async () => {
@@ -73,6 +73,17 @@ test("settings count at once, and outlive a restart only when they were saved", 
   }
   const erased = await restarted("tap");
   expect(settings(erased)).toEqual({ live: defaults, saved: defaults.slice(0, 5) });
+});
+
+test("a live setting that is ordered while the unit is unplugged counts at its next boot", async () => {
+  simUnplug("tap");
+  simSet("tap", "live.Slicing", 1);
+  simSet("tap", "live.SyncTimestamps", 1);
+  simPlug("tap");
+  const plugged = capture.featuresGet(handleOf("tap"));
+  expect(plugged).toMatchObject({ Slicing: 1, SyncTimestamps: 1, KeepCRC32Field: 1 });
+  const again = await restarted("tap");
+  expect(capture.featuresGet(again)).toMatchObject({ Slicing: 0, SyncTimestamps: 0 });
 });
 
 test("saved copies cannot be read from old firmware", () => {

@@ -87,18 +87,22 @@ test("a capture file is sound, and tells what it counted", async () => {
 
   // The link carries 2582 good frames a second that way, 200 and 400 of them in two bursts.
   const counted = statistics(readFileSync(file), 2);
-  const onA = frames("frame.interface_id==2", "frame.number").length;
+  const onA = frames("frame.interface_id==2", "frame.time_epoch").map(([time]) => Number(time));
+  /** How often the capture passed a point of the second. */
+  const passed = (point: number) =>
+    Math.floor((onA.at(-1) ?? 0) - point) - Math.floor((onA[0] ?? 0) - point);
   const [received = 0, dropped, accepted = 0] = counted.at(-1) ?? [];
-  expect([counted.length, dropped]).toEqual([3, 0]);
+  expect([counted.length, dropped]).toEqual([passed(0), 0]);
+  expect(passed(0)).toBeGreaterThanOrEqual(3);
   expect(received - accepted).toBeGreaterThanOrEqual(2);
-  expect(onA - accepted).toBeGreaterThanOrEqual(0);
-  expect(onA - accepted).toBeLessThan(2600);
+  expect(onA.length - accepted).toBeGreaterThanOrEqual(0);
+  expect(onA.length - accepted).toBeLessThan(2600);
 
   // The sender's burst lies where the detector says: at a quarter of each second.
   const burst = frames("ip.src==10.0.0.5 && frame.len==1518", "frame.time_epoch").map(
     ([time = ""]) => Number(time.split(".")[1]) / 1e6,
   );
-  expect(burst.filter((ms) => ms >= 250 && ms < 250.5)).toHaveLength(3 * 400);
+  expect(burst.filter((ms) => ms >= 250 && ms < 250.5)).toHaveLength(passed(0.25) * 400);
 }, 30_000);
 
 test("the unit's filters keep frames out of the file", async () => {

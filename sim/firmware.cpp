@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <memory>
 
 #include "fleet.h"
 #include "image.h"
+#include "wholefile.h"
 #include "widetext.h"
 
 namespace {
@@ -22,11 +22,6 @@ std::string flashFile(const Unit& unit, int part) {
   return stateFolder() + unit.name + extensions[part];
 }
 std::string stagedFile(const Unit& unit, int part) { return flashFile(unit, part) + ".new"; }
-
-bool writeFile(const std::string& path, const std::vector<uint8_t>& bytes) {
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "wbe"), std::fclose);
-  return file && std::fwrite(bytes.data(), 1, bytes.size(), file.get()) == bytes.size();
-}
 
 // ---- How long each part takes ----
 // Software: 3 s of erasing at 0 %, then 5 s of writing. Bitstream: a first pass of 2 s, which shows a

@@ -23,7 +23,8 @@ const StartValues defaultFleet[] = {
     {"tap", 12, 0x15, 0x37d8adf, 496, false, 0x10, {1, 0}, 0x120c,
      "wire.a=gen.a wire.b=gen.b traffic.a=lab traffic.b=lab modulepw.b=01020304 "
      "saved.TimeInitSource=2"},
-    {"gen", 12, 0x15, 0x37d8adf, 496, true, 0x20, {1, 0}, 0x120c, "saved.TimeInitSource=2"},
+    {"gen", 12, 0x15, 0x37d8adf, 496, true, 0x20, {1, 0}, 0x120c,
+     "wire.a=tap.a wire.b=tap.b saved.TimeInitSource=2"},
     {"loop", 11, 0x15, 0x33d8ad7, 465, false, 0xff, {1, 0}, 0,
      "wire.a=loop.b module.a=dac module.b=dac"},
     {"cu", 15, 0x05, 0x23b8d97, 340, false, 0x40, {0, 1}, 0x120f, "wire.a=cu.b"},
@@ -88,7 +89,15 @@ void setStartValues(Unit& unit, const StartValues& start) {
 void setStartKeys(Unit& unit, const StartValues& start) {
   for (const std::string_view pair : split(start.keys, ' ')) {
     const size_t equals = pair.find('=');
-    setUnitKey(unit, pair.substr(0, equals), pair.substr(equals + 1));
+    const std::string_view key = pair.substr(0, equals);
+    const std::string_view value = pair.substr(equals + 1);
+    const size_t dot = value.find('.');
+    if (!unit.added || dot == value.npos) {
+      setUnitKey(unit, key, value);
+    } else if (value.substr(0, dot) == start.name) {
+      // An added unit has a patch cable of its own; the cables between others stay where they are.
+      setUnitKey(unit, key, unit.name + std::string(value.substr(dot)));
+    }
   }
 }
 
@@ -162,9 +171,12 @@ void makeDefaultFleet() {
 
 void resetUnit(Unit& unit) {
   const StartValues& start = *startValuesOf(unit);
+  settleLinks();
   setStartValues(unit, start);
   setStartKeys(unit, start);
-  if (unit.presence == Presence::Linked) boot(unit, now());
+  if (unit.presence == Presence::Unplugged) return;
+  // One that was on its way back, or in its boot loader, is found anew.
+  link(unit, unit.presence == Presence::Linked, now());
 }
 
 int32_t addUnit(std::string_view name, const Unit& like) {
@@ -180,6 +192,7 @@ int32_t addUnit(std::string_view name, const Unit& like) {
   setMac(unit, last);
   unit.added = true;
   setStartValues(unit, start);
+  setStartKeys(unit, start);
   return Success;
 }
 

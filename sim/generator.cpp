@@ -4,12 +4,10 @@
 
 #include "genrun.h"
 #include "gentable.h"
+#include "registers.h"
 #include "state.h"
 
 namespace {
-
-constexpr uint16_t functionEnables = 0x0120;
-constexpr uint8_t engineOn = 0x04;
 
 constexpr uint16_t controlRegister = 0x8000;
 constexpr uint16_t pageRegister = 0x8080;
@@ -58,8 +56,6 @@ uint8_t freeTable(GeneratorState& state) {
     }
   }
 }
-
-bool hasPps(const Unit& unit) { return receiverHasPps(unit) || unit.timing.externalPps; }
 
 // The next second of the unit's clock, less the lead.
 uint64_t nextAlignedStart(Unit& unit, uint64_t moment) {
@@ -166,24 +162,21 @@ void generatorRefresh(Unit& unit, uint16_t address, uint32_t length) {
   if (const uint8_t* page = pageOf(unit)) std::memcpy(unit.registers + window, page, pageSize);
 }
 
-void generatorWritten(Unit& unit, uint16_t address, uint32_t length, const uint8_t* before) {
-  if (touches(address, length, controlRegister, 1) && unit.registers[controlRegister] == 0) {
+void generatorWritten(Unit& unit, const RegisterWrite& write) {
+  if (write.touches(controlRegister) && unit.registers[controlRegister] == 0) {
     stop(unit);
   }
-  if (touches(address, length, window, pageSize)) {
+  if (write.touches(window, pageSize)) {
     if (uint8_t* page = pageOf(unit)) {
-      const uint32_t from = std::max<uint32_t>(address, window);
-      const uint32_t to = std::min<uint32_t>(address + length, window + pageSize);
+      const uint32_t from = std::max<uint32_t>(write.address, window);
+      const uint32_t to = std::min<uint32_t>(write.address + write.length, window + pageSize);
       std::memcpy(page + (from - window), unit.registers + from, to - from);
       unit.generator.tableSent = false;
     }
   }
-  if (!touches(address, length, functionEnables, 1)) return;
   GeneratorState& state = unit.generator;
-  const bool on = unit.registers[functionEnables] & engineOn;
-  const bool wasOn = before[functionEnables - address] & engineOn;
-  if (wasOn && !on) stop(unit);
-  if (on && state.waiting) {
+  if (write.fell(functionEnables, generatorOn)) stop(unit);
+  if (write.rose(functionEnables, generatorOn) && state.waiting) {
     state.waiting = false;
     begin(unit, state.waitingGap, state.waitingCount, 0);
   }
@@ -258,7 +251,7 @@ int32_t KelvaneAPIPktGen10GStart(uintptr_t handle, uint32_t port, uint32_t gapWo
     if (!(state.table.descriptors[1] & 0x80)) return Failed;
     const uint64_t count = frameCount == UINT32_MAX ? 0 : frameCount;
     stop(unit);
-    if (unit.registers[functionEnables] & engineOn) {
+    if (unit.registers[functionEnables] & generatorOn) {
       begin(unit, gapWords, count, 0);
     } else {
       state.waiting = true;

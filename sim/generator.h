@@ -5,8 +5,6 @@
 // with the table it sent, so that the far end of the wire can tell at any time what arrived.
 #pragma once
 
-#include <functional>
-
 #include "ports.h"
 #include "subject.h"
 #include "wire.h"
@@ -63,6 +61,4 @@ void generatorHalt(Unit& unit);
 
 // The frames that leave a port within a stretch of its link: their sums, and one by one.
 Tally generatorFrames(Unit& unit, int port, const Span& span);
-
-void visitGeneratorFrames(Unit& unit, int port, const Span& span,
-                          const VisitFrame& visit);
+void visitGeneratorFrames(Unit& unit, int port, const Span& span, const VisitFrame& visit);

@@ -36,19 +36,6 @@ WireRow onWire(const GeneratorRow& row) {
   return {begin, length, !good, true, false};
 }
 
-Tally tallyOf(const WireRow& row) {
-  const uint64_t length = row.length + fcs;
-  return {!row.badFcs, row.badFcs, length, length < 64, length > 1518};
-}
-
-void add(Tally& sum, const Tally& more, uint64_t times = 1) {
-  sum.valid += more.valid * times;
-  sum.invalid += more.invalid * times;
-  sum.bytes += more.bytes * times;
-  sum.under64 += more.under64 * times;
-  sum.over1518 += more.over1518 * times;
-}
-
 // ---- Changing fields ----
 
 uint32_t drawnFor(uint64_t lap) {
@@ -140,7 +127,8 @@ std::unique_ptr<Plan> makePlan(const Unit& unit, const GeneratorRun& run) {
     plan->sums[port].resize(1);
     for (size_t row = 0; row < plan->rows.size(); row++) {
       Tally sum = plan->sums[port].back();
-      if (plan->leaves(row, port)) add(sum, tallyOf(plan->wire[row]));
+      const WireRow& wire = plan->wire[row];
+      if (plan->leaves(row, port)) sum += oneFrame(wire.length + fcs, !wire.badFcs);
       plan->sums[port].push_back(sum);
     }
   }
@@ -192,17 +180,13 @@ uint64_t begun(Plan& plan, uint64_t elapsed) {
 // The sums of the first `frames` frames as one port sends them.
 Tally sumOf(const Plan& plan, int port, uint64_t frames) {
   const std::vector<Tally>& sums = plan.sums[port];
-  const auto ofRows = [&](Tally& sum, uint64_t count, uint64_t times) {
-    add(sum, sums.back(), count / plan.rows.size() * times);
-    add(sum, sums[count % plan.rows.size()], times);
+  const auto ofFirst = [&](uint64_t count) {
+    Tally sum = sums.back() * (count / plan.rows.size());
+    return sum += sums[count % plan.rows.size()];
   };
-  Tally sum = {};
-  if (plan.passFrames) {
-    ofRows(sum, plan.passFrames, frames / plan.passFrames);
-    frames %= plan.passFrames;
-  }
-  ofRows(sum, frames, 1);
-  return sum;
+  if (!plan.passFrames) return ofFirst(frames);
+  Tally sum = ofFirst(plan.passFrames) * (frames / plan.passFrames);
+  return sum += ofFirst(frames % plan.passFrames);
 }
 
 struct Range {
@@ -239,19 +223,12 @@ Tally generatorFrames(Unit& unit, int port, const Span& span) {
     const Range range = framesWithin(unit, run, span);
     if (run.silent || range.first == range.last) continue;
     const Plan& plan = planOf(unit, run);
-    add(sum, sumOf(plan, port, range.last));
-    const Tally before = sumOf(plan, port, range.first);
-    sum.valid -= before.valid;
-    sum.invalid -= before.invalid;
-    sum.bytes -= before.bytes;
-    sum.under64 -= before.under64;
-    sum.over1518 -= before.over1518;
+    sum += sumOf(plan, port, range.last) - sumOf(plan, port, range.first);
   }
   return sum;
 }
 
-void visitGeneratorFrames(Unit& unit, int port, const Span& span,
-                          const VisitFrame& visit) {
+void visitGeneratorFrames(Unit& unit, int port, const Span& span, const VisitFrame& visit) {
   for (uint32_t i = 0; i < unit.generator.runCount; i++) {
     const GeneratorRun& run = unit.generator.runs[i];
     const Range range = framesWithin(unit, run, span);

@@ -1,11 +1,10 @@
 #include "image.h"
 
-#include <cstdio>
 #include <cstring>
-#include <memory>
 
 #include "crc32.h"
 #include "state.h"
+#include "wholefile.h"
 
 namespace {
 
@@ -13,14 +12,6 @@ using Bytes = std::vector<uint8_t>;
 
 constexpr uint32_t softwareBase = 0x40003000;
 constexpr size_t longest = 16 << 20;
-
-bool readFile(const std::string& path, Bytes& out) {
-  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "rbe"), std::fclose);
-  if (!file) return false;
-  out.resize(longest);
-  out.resize(std::fread(out.data(), 1, longest, file.get()));
-  return !std::ferror(file.get());
-}
 
 bool hasGoodSum(const Bytes& image) {
   return image.size() > 4 &&
@@ -76,7 +67,7 @@ bool readContainer(const Bytes& bytes, ImageFile& out) {
 ImageFile readImageFile(const std::string& path, int32_t kind) {
   ImageFile file;
   Bytes bytes;
-  if (!readFile(path, bytes)) {
+  if (!readFile(path, bytes, longest)) {
     file.code = CannotOpenFile;
     return file;
   }

@@ -94,15 +94,12 @@ Tally phyFrames(const Unit& unit, int port, const Span& span) {
     const PhyRun& run = unit.phygen.runs[port][index];
     const uint64_t period = phyPeriod(run, span.speed);
     const uint64_t frames = begunBefore(run, period, span.to) - begunBefore(run, period, span.from);
-    (run.badFcs ? sum.invalid : sum.valid) += frames;
-    sum.bytes += frames * run.length;
-    if (run.length > 1518) sum.over1518 += frames;
+    sum += oneFrame(run.length, !run.badFcs) * frames;
   }
   return sum;
 }
 
-void visitPhyFrames(const Unit& unit, int port, const Span& span,
-                    const std::function<void(const SentFrame&)>& visit) {
+void visitPhyFrames(const Unit& unit, int port, const Span& span, const VisitFrame& visit) {
   constexpr uint32_t fcs = 4;
   for (uint32_t index = 0; index < unit.phygen.runCount[port]; ++index) {
     const PhyRun& run = unit.phygen.runs[port][index];

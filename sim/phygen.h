@@ -1,9 +1,6 @@
 // The packet generators of the copper and single-pair PHYs.
 #pragma once
 
-#include <functional>
-
-#include "generator.h"
 #include "ports.h"
 #include "subject.h"
 #include "wire.h"
@@ -35,5 +32,4 @@ KELVANE_SUBJECT(phygen)
 uint64_t phyPeriod(const PhyRun& run, uint64_t bitsPerSecond);
 // The frames that leave a port within a stretch of its link: their sums, and one by one.
 Tally phyFrames(const Unit& unit, int port, const Span& span);
-void visitPhyFrames(const Unit& unit, int port, const Span& span,
-                    const std::function<void(const SentFrame&)>& visit);
+void visitPhyFrames(const Unit& unit, int port, const Span& span, const VisitFrame& visit);

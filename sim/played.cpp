@@ -1,12 +1,11 @@
 #include "played.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 
 #include "state.h"
+#include "wholefile.h"
 
 namespace {
 
@@ -21,25 +20,6 @@ struct Record {
   uint32_t flags;
 };
 size_t padded(size_t length) { return (length + 7) & ~size_t(7); }
-
-bool readFile(const std::string& path, Bytes& out) {
-  FILE* file = std::fopen(path.c_str(), "rbe");
-  if (!file) return false;
-  uint8_t part[65536];
-  for (size_t count; (count = std::fread(part, 1, sizeof part, file)) > 0;) {
-    out.insert(out.end(), part, part + count);
-  }
-  const bool whole = !std::ferror(file);
-  std::fclose(file);
-  return whole;
-}
-
-bool writeFile(const std::string& path, const Bytes& bytes) {
-  FILE* file = std::fopen(path.c_str(), "wbe");
-  if (!file) return false;
-  const bool whole = std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size();
-  return std::fclose(file) == 0 && whole;
-}
 
 // Each start has a file of its own, so that a process never reads half of one.
 std::string playFile(const Unit& unit, int port, uint64_t from) {

@@ -198,8 +198,7 @@ void portsBoot(Unit& unit) {
     state.powered = true;
     state.eee = 0;
     state.rgmiiHeld = 0;
-    state.backAt = state.pcsChangedAt = state.unlockedUntil = 0;
-    state.pcsErrors = 0;
+    state.backAt = state.pcsChangedAt = 0;
     state.spanCount = 0;
     state.ups = state.downs = 0;
     state.checkedAt = unit.bootedAt;
@@ -312,10 +311,8 @@ void portsRefresh(Unit& unit, uint16_t address, uint32_t length) {
   }
 }
 
-void portsWritten(Unit& unit, uint16_t address, uint32_t length, const uint8_t* before) {
-  if (!isSfp(unit) || !touches(address, length, regReceivers, 1)) return;
-  const uint8_t raised = reg8(unit, regReceivers) & ~before[regReceivers - address];
-  if (!(raised & 0x02)) return;
+void portsWritten(Unit& unit, const RegisterWrite& write) {
+  if (!isSfp(unit) || !write.rose(regReceivers, 0x02)) return;
   for (int port = 0; port < 2; ++port) dropLink(unit, port, receiversReset);
 }
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
-import { simGet, simPlug, simReset, simSet, simUnplug } from "./library.ts";
+import { simAdd, simGet, simPlug, simReset, simSet, simUnplug } from "./library.ts";
 import { handleOf, until } from "./testing.ts";
 
 const DOWN = 5;
@@ -50,6 +50,17 @@ test("a cable belongs to two ports at most", () => {
     [false, true],
     [true, false],
   ]);
+});
+
+test("a reset unit gets its cables back, and an added one takes none from the others", () => {
+  simSet("gen", "wire.a", "none");
+  simReset("gen");
+  expect([simGet("gen", "wire.a"), simGet("tap", "wire.a")]).toEqual(["tap.a", "gen.a"]);
+  simAdd("loop2", "loop");
+  simAdd("tap2", "tap");
+  expect([simGet("loop2", "wire.a"), simGet("loop", "wire.a")]).toEqual(["loop2.b", "loop.b"]);
+  expect([simGet("tap2", "wire.a"), simGet("tap", "wire.a")]).toEqual(["none", "gen.a"]);
+  expect(simGet("tap2", "traffic.a")).toBe("lab");
 });
 
 test("copper ports settle on the best speed that both can do", async () => {

@@ -17,8 +17,9 @@ void refreshAll(Unit& unit, uint16_t address, uint32_t length) {
 }
 
 void tellAll(Unit& unit, uint16_t address, uint32_t length, const uint8_t* before) {
+  const RegisterWrite write = {address, length, before, unit.registers + address};
   for (const Subject& subject : subjects) {
-    if (subject.written) subject.written(unit, address, length, before);
+    if (subject.written) subject.written(unit, write);
   }
 }
 
@@ -29,10 +30,10 @@ int32_t check(const Unit& unit, uint16_t address, const void* data, uint32_t len
   }
   if (!isSfp(unit)) {
     const bool known = (address == 0x0002 && length <= 2) ||
-                       ((address == 0x0100 || address == 0x0118) && length == 1);
+                       ((address == setupRegister || address == 0x0118) && length == 1);
     return known ? Success : Unsupported;
   }
-  if (touches(address, length, 0x0120, 1) && !has(unit, Feature::FunctionEnables)) {
+  if (touches(address, length, functionEnables, 1) && !has(unit, Feature::FunctionEnables)) {
     return Unsupported;
   }
   return Success;
@@ -149,9 +150,7 @@ int32_t KelvaneAPIGtDrp(uintptr_t handle, KelvaneApiGtDrp* transaction) {
     if (!transaction || transaction->port > 1) return Failed;
     const uint16_t address = transaction->address & 0x1ff;
     uint16_t& word = unit.transceiver[transaction->port][address];
-    // The transceiver answers nobody while it changes its PCS.
-    const uint64_t changed = unit.ports.port[transaction->port].pcsChangedAt;
-    transaction->timeout = changed && now() - changed < 500 * millisecond;
+    transaction->timeout = transceiverBusy(unit, int(transaction->port));
     if (!transaction->timeout && transaction->write) {
       word = transaction->dataIn;
       eyeTransceiverWritten(unit, int(transaction->port), address);

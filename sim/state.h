@@ -144,10 +144,6 @@ template <class T> T loadAs(const uint8_t* bytes) {
   return value;
 }
 template <class T> void storeAs(uint8_t* bytes, T value) { std::memcpy(bytes, &value, sizeof value); }
-// Whether the register range [address, address + length) touches [first, first + size).
-inline bool touches(uint16_t address, uint32_t length, uint32_t first, uint32_t size) {
-  return address < first + size && first < address + length;
-}
 
 // ---- The fleet ----
 
@@ -335,6 +331,5 @@ bool parseReal(std::string_view text, double& out);
 // Hex digits in pairs ("0c12f3ed") into at most `room` bytes; the count, or -1.
 int parseHex(std::string_view text, uint8_t* out, size_t room);
 // Splits at a sign; empty parts are kept.
-
 std::vector<std::string_view> split(std::string_view text, char at);
 std::string format(const char* pattern, ...) __attribute__((format(printf, 1, 2)));

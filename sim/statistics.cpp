@@ -19,13 +19,7 @@ void count(Unit& unit, int port, uint64_t before) {
   StatisticsState& statistics = unit.statistics;
   uint64_t& counted = statistics.countedTo[port];
   if (before <= counted) return;
-  const Tally more = tally(unit, port, counted, before);
-  Tally& arrived = statistics.counts[port].arrived;
-  arrived.valid += more.valid;
-  arrived.invalid += more.invalid;
-  arrived.bytes += more.bytes;
-  arrived.under64 += more.under64;
-  arrived.over1518 += more.over1518;
+  statistics.counts[port].arrived += tally(unit, port, counted, before);
   counted = before;
 }
 
@@ -55,7 +49,7 @@ void fillBank(Unit& unit, KelvaneApiStatistics& out) {
     slots[4] = counts.arrived.over1518;
     if (has(unit, Feature::DropsPerPort)) out.Counters[port] = counts.dropped;
     out.Counters[15] += counts.dropped;
-    out.TotalPackets += counts.arrived.valid + counts.arrived.invalid;
+    out.TotalPackets += counts.arrived.frames();
   }
 }
 
@@ -68,14 +62,14 @@ void fillPorts(Unit& unit, KelvaneApiStatisticsV1View& out) {
     KelvaneApiStatisticsV1Port& fields = out.PortsStatistics[port];
     fields.LessThan64 = arrived.under64;
     fields.MoreThan1518 = arrived.over1518;
-    fields.Betwen64And1518 = arrived.valid + arrived.invalid - arrived.under64 - arrived.over1518;
+    fields.Betwen64And1518 = arrived.frames() - arrived.under64 - arrived.over1518;
     fields.CrcError = fields.TotalInvalid = arrived.invalid;
     fields.Bytes = arrived.bytes;
     fields.TotalValid = arrived.valid;
     fields.HardwareDropped = counts.dropped;
     out.LinkUp += unit.ports.port[port].ups;
     out.LinkDown += unit.ports.port[port].downs;
-    out.TotalPackets += arrived.valid + arrived.invalid;
+    out.TotalPackets += arrived.frames();
   }
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fileheader.h"
+#include "registers.h"
 #include "state.h"
 
 namespace {
@@ -12,8 +13,6 @@ constexpr uint64_t closesAfter = 100 * millisecond;  // a part-filled buffer, af
 constexpr uint64_t longestWait = 10 * second;        // that a reader can stay away
 constexpr uint32_t defaultCeiling = 2450;
 
-constexpr uint16_t functionEnables = 0x0120, ringControl = 0x0140;
-constexpr uint8_t sweeping = 0x08, streamBlocks = 0x20, ringHeld = 0x02;
 constexpr uint32_t ethernet = 1;
 
 StreamPlace& placeOf(StreamReader& reader) { return reader.places[reader.current]; }
@@ -76,7 +75,7 @@ void startMemory(Unit& unit, bool silent) {
 }
 
 // What lies in the buffer that was not full stays in the unit and opens the next capture.
-void stop(Unit& unit, StreamReader& reader) {
+void keepPartBuffer(Unit& unit, StreamReader& reader) {
   const uint64_t moment = now();
   StreamPlace& place = placeOf(reader);
   if (moment - place.cursor.at > closesAfter) place.cursor = cursorAt(moment - closesAfter);
@@ -85,7 +84,6 @@ void stop(Unit& unit, StreamReader& reader) {
   last.held -= last.ready;
   std::memmove(last.bytes, last.bytes + last.ready, last.held);
   last.ready = 0;
-  reader.running = false;
 }
 
 void startOrphan(Unit& unit) {
@@ -105,9 +103,9 @@ int32_t setNumber(std::string_view value, int64_t most, uint64_t& out) {
 constexpr const char* blockFaults[] = {"ok", "gap", "broken", "refuse"};
 
 // A bit that keeps frames from the captures while it is up.
-void follow(CaptureGap& gap, bool was, bool is) {
-  if (is && !was) gap = {now(), 0};
-  if (was && !is && gap.from) gap.to = now();
+void follow(CaptureGap& gap, const RegisterWrite& write, uint16_t at, uint8_t bit) {
+  if (write.rose(at, bit)) gap = {now(), 0};
+  if (write.fell(at, bit) && gap.from) gap.to = now();
 }
 
 }  // namespace
@@ -185,23 +183,16 @@ int32_t streamGet(Unit& unit, const Key& key, std::string& out) {
   return NotExist;
 }
 
-void streamWritten(Unit& unit, uint16_t address, uint32_t length, const uint8_t* before) {
+void streamWritten(Unit& unit, const RegisterWrite& write) {
   CapturePath& path = unit.stream.path;
-  const auto followBit = [&](uint16_t at, uint8_t bit, CaptureGap& gap) {
-    if (!touches(address, length, at, 1)) return false;
-    const bool was = before[at - address] & bit;
-    const bool is = unit.registers[at] & bit;
-    follow(gap, was, is);
-    return was && !is;
-  };
-  if (has(unit, Feature::RouteByRow) && followBit(ringControl, ringHeld, path.flush)) {
-    path.flushedAt = now();
+  if (has(unit, Feature::RouteByRow)) {
+    follow(path.flush, write, ringControl, ringHeld);
+    if (write.fell(ringControl, ringHeld)) path.flushedAt = now();
   }
-  if (!has(unit, Feature::Sections)) followBit(functionEnables, sweeping, path.sweep);
-  const bool opens = touches(address, length, functionEnables, 1) &&
-                     unit.registers[functionEnables] & ~before[functionEnables - address] &
-                         streamBlocks;
-  if (opens) unit.stream.blocks.secondsTo = unitTime(unit, now()) / second;
+  if (!has(unit, Feature::Sections)) follow(path.sweep, write, functionEnables, sweeping);
+  if (write.rose(functionEnables, streamBlocksOn)) {
+    unit.stream.blocks.secondsTo = unitTime(unit, now()) / second;
+  }
 }
 
 // ---- Exports ----
@@ -217,8 +208,11 @@ int32_t KelvaneAPIMemoryCaptureStart(uintptr_t handle, KelvaneAPIMemoryCaptureCo
 
 int32_t KelvaneAPIMemoryCaptureStop(uintptr_t handle) {
   return withUnit({handle, Call::MemoryCaptureStop}, [](Unit& unit) -> int32_t {
-    if (!unit.stream.memory.running) return NotStarted;
-    stop(unit, unit.stream.memory);
+    StreamReader& memory = unit.stream.memory;
+    if (!memory.running) return NotStarted;
+    // Out of a silent ring nothing came that could wait for the next capture.
+    if (!unit.stream.counts.silent) keepPartBuffer(unit, memory);
+    memory.running = false;
     return Success;
   });
 }

@@ -17,6 +17,30 @@ struct Key {
   std::string_view rest;
 };
 
+// Whether the register range [address, address + length) touches [first, first + size).
+inline bool touches(uint16_t address, uint32_t length, uint32_t first, uint32_t size) {
+  return address < first + size && first < address + length;
+}
+
+// A write of registers that has just been done.
+struct RegisterWrite {
+  uint16_t address;
+  uint32_t length;
+  const uint8_t* before;  // the range's old bytes
+  const uint8_t* after;
+
+  bool touches(uint32_t first, uint32_t size = 1) const {
+    return ::touches(address, length, first, size);
+  }
+  // One of the register's bits went up, or down.
+  bool rose(uint16_t at, uint8_t bits) const {
+    return touches(at) && after[at - address] & ~before[at - address] & bits;
+  }
+  bool fell(uint16_t at, uint8_t bits) const {
+    return touches(at) && before[at - address] & ~after[at - address] & bits;
+  }
+};
+
 // A subject defines those of these functions that it needs; the others stay null.
 #define KELVANE_HOOK __attribute__((weak))
 #define KELVANE_SUBJECT(subject)                                                                 \
@@ -31,6 +55,5 @@ struct Key {
   /* Before a read of registers: brings those of the subject that lie in the range up to date    \
      in `unit.registers`. */                                                                     \
   KELVANE_HOOK void subject##Refresh(Unit& unit, uint16_t address, uint32_t length);             \
-  /* After a write of registers: `before` holds the range's old bytes. */                        \
-  KELVANE_HOOK void subject##Written(Unit& unit, uint16_t address, uint32_t length,              \
-                                     const uint8_t* before);
+  /* After a write of registers. */                                                              \
+  KELVANE_HOOK void subject##Written(Unit& unit, const RegisterWrite& write);

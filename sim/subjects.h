@@ -9,7 +9,7 @@ struct Subject {
   int32_t (*set)(Unit&, const Key&, std::string_view);
   int32_t (*get)(Unit&, const Key&, std::string&);
   void (*refresh)(Unit&, uint16_t, uint32_t);
-  void (*written)(Unit&, uint16_t, uint32_t, const uint8_t*);
+  void (*written)(Unit&, const RegisterWrite&);
 };
 
 constexpr size_t subjectCount = 19;

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "noise.h"
+#include "registers.h"
 #include "state.h"
 
 namespace {
@@ -14,8 +15,6 @@ constexpr int64_t externalLate = 100;
 constexpr double oscillatorPpm = 0.35;
 constexpr double hostTickSigma = 12'000;
 
-constexpr uint16_t regSetup0 = 0x0100;
-constexpr uint8_t ntpMode = 0x08;
 constexpr uint16_t regStatus = 0x0118;
 constexpr uint16_t regLatchControl = 0x0184;
 constexpr uint8_t keepHostTick = 0x02;
@@ -28,7 +27,6 @@ bool boardWorks(const Unit& unit) {
 }
 bool hasGpsPps(const Unit& unit) { return boardWorks(unit) && receiverHasPps(unit); }
 bool hasExternalPps(const Unit& unit) { return boardWorks(unit) && unit.timing.externalPps; }
-bool hasPps(const Unit& unit) { return hasGpsPps(unit) || hasExternalPps(unit); }
 
 SyncSource bestReference(const Unit& unit) {
   return hasExternalPps(unit) ? SyncSource::External
@@ -38,7 +36,7 @@ SyncSource bestReference(const Unit& unit) {
 
 // In NTP mode a PPS takes over, unless the takeover is held off.
 bool takesOver(Unit& unit) {
-  return reg8(unit, regSetup0) & ntpMode && hasPps(unit) &&
+  return reg8(unit, setupRegister) & ntpMode && hasPps(unit) &&
          !(reg8(unit, regLatchControl) & keepHostTick);
 }
 
@@ -54,7 +52,7 @@ SyncSource wantedSource(Unit& unit) {
     case 3: return hasExternalPps(unit) ? SyncSource::External : SyncSource::Oscillator;
     case 4: return SyncSource::Oscillator;
   }
-  const bool ntp = reg8(unit, regSetup0) & ntpMode;
+  const bool ntp = reg8(unit, setupRegister) & ntpMode;
   return ntp && !takesOver(unit) ? SyncSource::Host : bestReference(unit);
 }
 
@@ -165,6 +163,8 @@ int32_t setFigure(std::string_view value, bool& fixed, double& out) {
 }
 
 }  // namespace
+
+bool hasPps(const Unit& unit) { return hasGpsPps(unit) || hasExternalPps(unit); }
 
 uint64_t unitTime(Unit& unit, uint64_t moment) {
   return unit.timing.legCount ? uint64_t(int64_t(moment) + offsetAt(unit, moment)) : moment;
@@ -308,10 +308,9 @@ void timingRefresh(Unit& unit, uint16_t address, uint32_t length) {
   }
 }
 
-void timingWritten(Unit& unit, uint16_t address, uint32_t length, const uint8_t*) {
-  const bool forced = touches(address, length, regOverride, 1);
-  if (forced || touches(address, length, regSetup0, 1) ||
-      touches(address, length, regLatchControl, 1)) {
+void timingWritten(Unit& unit, const RegisterWrite& write) {
+  const bool forced = write.touches(regOverride);
+  if (forced || write.touches(setupRegister) || write.touches(regLatchControl)) {
     // A source that is forced by hand takes over with its next full second.
     follow(unit, forced ? second : 0);
   }

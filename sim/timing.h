@@ -51,6 +51,8 @@ uint64_t frameStamp(Unit& unit, uint64_t moment);
 // The unit's free-running counter of milliseconds since its boot.
 uint32_t unitMilliseconds(const Unit& unit, uint64_t moment);
 SyncSource syncSource(Unit& unit);
+// A GPS or external PPS reaches the unit.
+bool hasPps(const Unit& unit);
 KelvaneAPITimingStatus timingStatus(Unit& unit);
 // Keeps the antenna delay for the next boot.
 void timingSave(Unit& unit);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "registers.h"
 #include "state.h"
 
 namespace {
@@ -204,7 +205,7 @@ std::vector<uint8_t> cutFrame(const Unit& unit, int port, const uint8_t* frame, 
 }
 
 void visitEndpointFrames(Unit& unit, int port, const Span& span,
-                         const std::function<void(const SentFrame&)>& visit) {
+                         const VisitFrame& visit) {
   const TunnelEndpoint& endpoint = unit.tunnel.endpoint[port];
   if (!endpoint.enabled || span.to <= endpoint.since) return;
   const uint64_t from = std::max(span.from, endpoint.since);
@@ -236,11 +237,10 @@ void tunnelRefresh(Unit& unit, uint16_t address, uint32_t length) {
   }
 }
 
-void tunnelWritten(Unit& unit, uint16_t address, uint32_t length, const uint8_t* before) {
-  const bool flushed = touches(address, length, 0x0140, 1) &&
-                       unit.registers[0x0140] & ~before[0x0140 - address] & 0x02;
+void tunnelWritten(Unit& unit, const RegisterWrite& write) {
+  const bool flushed = write.rose(ringControl, ringHeld);
   for (int port = 0; port < 2; port++) {
-    const bool rewritten = touches(address, length, cutRegisters[port], countersAt);
+    const bool rewritten = write.touches(cutRegisters[port], countersAt);
     if (flushed || rewritten) clearCutCounters(unit, port);
   }
 }

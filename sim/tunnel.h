@@ -2,12 +2,11 @@
 // tunnel through and cuts its outer headers off.
 #pragma once
 
-#include <functional>
 #include <vector>
 
-#include "generator.h"
 #include "ports.h"
 #include "subject.h"
+#include "wire.h"
 
 struct TunnelEndpoint {
   bool enabled;
@@ -30,12 +29,10 @@ KELVANE_SUBJECT(tunnel)
 
 // Every frame that reaches a port before the endpoint and the cut see it, without what a tunnel
 // endpoint at the far end sends; given by the wire.
-void visitArrivals(Unit& unit, int port, uint64_t from, uint64_t to,
-                   const std::function<void(const SentFrame&)>& visit);
+void visitArrivals(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit);
 
 // What the endpoint of a port sends within a stretch of its link: announcements and answers.
-void visitEndpointFrames(Unit& unit, int port, const Span& span,
-                         const std::function<void(const SentFrame&)>& visit);
+void visitEndpointFrames(Unit& unit, int port, const Span& span, const VisitFrame& visit);
 
 enum class CutVerdict : uint8_t { Pass, Cut, Missed, Drop };
 bool cutIsArmed(const Unit& unit, int port);
