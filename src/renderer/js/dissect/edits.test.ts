@@ -131,10 +131,14 @@ describe("texts of every protocol", () => {
       for (const path of textsOf(dissect(frame))) {
         const { start, len } = nodeAt(dissect(frame), path) as FrameNode;
         const text = frame.subarray(start, start + len);
-        // A length that didn't follow would leave some of the longer text behind.
-        const back = retype(retype(frame, path, join(text, "1")), path, text);
-        if (Buffer.compare(back, frame) !== 0) {
-          wrong.push(`${name}: ${path}`);
+        for (const other of [join(text, "1"), join()]) {
+          const changed = retype(frame, path, other);
+          // Some protocols show no field in the place of an empty text.
+          const gone = other.length === 0 && !nodeAt(dissect(changed), path);
+          // A length that didn't follow would leave some of the other text behind.
+          if (!gone && Buffer.compare(retype(changed, path, text), frame) !== 0) {
+            wrong.push(`${name}: ${path}, ${other.length} bytes`);
+          }
         }
       }
     }
