@@ -1,8 +1,7 @@
 // The control functions: what tests and the command line do to the units from outside.
-#include <cstdio>
-
 #include "fleet.h"
 #include "identity.h"
+#include "statetext.h"
 #include "subjects.h"
 
 namespace {
@@ -79,104 +78,6 @@ int32_t getFleetKey(std::string_view key, std::string& out) {
     return Success;
   }
   return NotExist;
-}
-
-// ---- The state of a unit as JSON text ----
-
-std::string quoted(const char* text) {
-  std::string out = "\"";
-  for (; *text; text++) {
-    const uint8_t c = uint8_t(*text);
-    if (c == '"' || c == '\\') {
-      out += {'\\', char(c)};
-    } else if (c < 0x20) {
-      out += format("\\u%04x", c);
-    } else {
-      out += char(c);
-    }
-  }
-  return out + "\"";
-}
-
-std::string json(bool value) { return value ? "true" : "false"; }
-std::string json(double value) { return value - value == 0 ? format("%.9g", value) : "null"; }
-std::string json(float value) { return json(double(value)); }
-template <class T> std::enable_if_t<std::is_integral_v<T>, std::string> json(T value) {
-  return std::to_string(value);
-}
-template <size_t N> std::string json(const char (&text)[N]) { return quoted(text); }
-template <class T> std::enable_if_t<std::is_class_v<T>, std::string> json(const T& record);
-template <class T, size_t N> std::string json(const T (&values)[N]) {
-  std::string out = "[";
-  for (const T& value : values) out += (out.size() > 1 ? "," : "") + json(value);
-  return out + "]";
-}
-template <class T> std::enable_if_t<std::is_class_v<T>, std::string> json(const T& record) {
-  std::string out = "{";
-  Fields<T>::each(record, [&](const char* name, const auto& value) {
-    out += (out.size() > 1 ? ",\"" : "\"") + std::string(name) + "\":" + json(value);
-  });
-  return out + "}";
-}
-
-class Object {
- public:
-  void add(const char* name, const std::string& value) {
-    text_ += (text_.size() > 1 ? ",\"" : "\"") + std::string(name) + "\":" + value;
-  }
-  // What a call of the library answers, left out where it refuses.
-  template <class Record, class Read> void ask(const char* name, Read&& read) {
-    Record record = {};
-    if (read(&record) == Success) add(name, json(record));
-  }
-  std::string text() const { return text_ + "}"; }
-
- private:
-  std::string text_ = "{";
-};
-
-// Asks the library itself, so that it says what every program sees.
-std::string describe(uintptr_t handle) {
-  Object state;
-  state.ask<KelvaneApiVersions>("versions",
-                                [&](auto* out) { return KelvaneAPIGetVersions(handle, out); });
-  state.ask<KelvaneAPIDeviceFeatures>(
-      "live", [&](auto* out) { return KelvaneAPIGetDeviceFeatures(handle, out); });
-  state.ask<KelvaneAPIDeviceFeatures>(
-      "saved", [&](auto* out) { return KelvaneAPIGetSavedDeviceFeatures(handle, out); });
-  state.ask<uint64_t>("typeMask", [&](auto* out) {
-    return KelvaneAPIGetPacketsTypeFilterMask(handle, out);
-  });
-  state.ask<uint64_t>("savedTypeMask", [&](auto* out) {
-    return KelvaneAPIGetSavedPacketsTypeFilterMask(handle, out);
-  });
-  state.ask<KelvaneApiDpiFilter>(
-      "pattern", [&](auto* out) { return KelvaneAPIGetDpiFilter(handle, out); });
-  state.ask<KelvaneApiDpiFilter>(
-      "savedPattern", [&](auto* out) { return KelvaneAPIGetSavedDpiFilter(handle, out); });
-  state.ask<KelvaneAPIDevicePortsSpeed>(
-      "portsSpeed", [&](auto* out) { return KelvaneAPIGetDevicePortsSpeed(handle, out); });
-  state.ask<KelvaneApiLinkStatus>(
-      "link", [&](auto* out) { return KelvaneAPIGetLinkStatus(handle, out); });
-  state.ask<KelvaneApiPowerMonitor>(
-      "power", [&](auto* out) { return KelvaneAPIPowerMonitorGet(handle, out); });
-  state.ask<KelvaneAPITimingStatus>(
-      "timing", [&](auto* out) { return KelvaneAPIGetTimingStatus(handle, out); });
-  state.ask<KelvaneAPIDiskDumpStatus>(
-      "diskDump", [&](auto* out) { return KelvaneAPIDiskDumpGetStatus(handle, out); });
-  state.ask<KelvaneApiCaptureState>(
-      "capture", [&](auto* out) { return KelvaneAPIGetCaptureState(handle, out); });
-  KelvaneApiStatistics statistics = {};
-  if (KelvaneAPIGetStatistics(handle, &statistics) == Success) {
-    if (statistics.version == 2) {
-      state.add("statistics", json(statistics));
-    } else {
-      KelvaneApiStatisticsV1View view;
-      std::memcpy(&view, &statistics, sizeof view);
-      state.add("statistics", json(view));
-    }
-  }
-  return state.text();
 }
 
 const char* const presenceNames[] = {"unplugged", "linked", "restarting", "loader"};
@@ -337,57 +238,4 @@ int32_t KelvaneSimFail(const char* name, const char* function, int32_t code, int
   if (!room) return refuse("too many ordered failures");
   *room = {call, code, times, unit->failureOrders++};
   return Success;
-}
-
-// ---- The pattern that shows whether a binding lays out its records as the library does ----
-
-namespace {
-
-template <class Character> const Character* decimal(uint32_t k) {
-  // Pointed-to texts outlive the call; a record has at most a dozen of them.
-  static Character texts[256][4];
-  Character* text = texts[k % 256];
-  size_t length = 0;
-  for (const char digit : std::to_string(k % 256)) text[length++] = Character(digit);
-  text[length] = 0;
-  return text;
-}
-
-void fill(bool& value, uint32_t& k) { value = true, k++; }
-void fill(const char*& text, uint32_t& k) { text = decimal<char>(++k); }
-void fill(const wchar_t*& text, uint32_t& k) { text = decimal<wchar_t>(++k); }
-template <class T> void fill(T*& pointer, uint32_t& k) { pointer = nullptr, k++; }
-template <class T> std::enable_if_t<std::is_arithmetic_v<T>> fill(T& value, uint32_t& k) {
-  value = T(++k);
-}
-template <size_t N> void fill(char (&text)[N], uint32_t& k) {
-  std::snprintf(text, N, "%u", ++k);
-}
-template <class T> std::enable_if_t<std::is_class_v<T>> fill(T& record, uint32_t& k);
-template <class T, size_t N> void fill(T (&values)[N], uint32_t& k) {
-  for (T& value : values) fill(value, k);
-}
-template <class T> std::enable_if_t<std::is_class_v<T>> fill(T& record, uint32_t& k) {
-  Fields<T>::each(record, [&](const char*, auto& value) { fill(value, k); });
-}
-
-template <class Record> int32_t fillRecord(void* out, int32_t length) {
-  if (!out || length < int32_t(sizeof(Record))) return TooSmall;
-  Record record;
-  std::memset(static_cast<void*>(&record), 0, sizeof record);
-  uint32_t k = 0;
-  fill(record, k);
-  std::memcpy(out, &record, sizeof record);
-  return Success;
-}
-
-}  // namespace
-
-int32_t KelvaneSimPattern(const char* name, void* out, int32_t length) {
-  const std::string_view wanted = name ? name : "";
-#define PATTERN(record) \
-  if (wanted == #record) return fillRecord<record>(out, length);
-  KELVANE_RECORDS(PATTERN)
-  refuse("there is no record \"" + std::string(wanted) + "\"");
-  return NotExist;
 }

@@ -116,7 +116,7 @@ int32_t KelvaneAPIDiskDumpStart(uintptr_t handle) {
   std::vector<uint8_t> header;
   int32_t code = withUnit({handle, Call::DiskDumpStart}, [&](Unit& unit) -> int32_t {
     DiskState& disk = unit.disk;
-    if (unit.stream.memory.running) return fail(disk, Failed);
+    if (unit.stream.memory.running && !disk.failed) return fail(disk, Failed);
     if (disk.failed || !disk.configured || diskRuns(unit)) return fail(disk, CannotCreateFile);
     files = std::make_unique<CaptureFiles>(disk.settings);
     writeNextHeader(unit, header);

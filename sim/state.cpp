@@ -10,7 +10,6 @@
 
 #include <atomic>
 #include <cerrno>
-#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <map>
@@ -213,9 +212,11 @@ Hold::Hold(Mark mark) : mark_(mark) {
     fleet.ready = 1;
   }
   if (fleet.writing) clearAfterDeath();
-  markWriting(true);
   const uint64_t moment = now();
-  if (moment >= fleet.nextChange) advanceFleet(moment);
+  if (moment >= fleet.nextChange) {
+    markWriting(true);
+    advanceFleet(moment);
+  }
   markWriting(mark == Mark::Writing);
 }
 
@@ -339,134 +340,7 @@ bool jobLives(const Unit& unit, const char* job) {
   return !free;
 }
 
-// ---- The entry check ----
-
-namespace {
-
-#define NAME(bound, result, name, parameters) #name,
-const char* const callNames[] = {KELVANE_FUNCTIONS(NAME)};
-
-// The answer that was ordered for this call, Success when there is none.
-int32_t orderedAnswer(Unit& unit, Call call, uint64_t& wait) {
-  OrderedFailure* first = nullptr;
-  for (OrderedFailure& failure : unit.failures) {
-    const bool waits = failure.times != 0 && failure.call == call;
-    if (waits && (!first || failure.order < first->order)) first = &failure;
-  }
-  if (!first) return Success;
-  if (first->times > 0) first->times--;
-  if (first->code < 0) return first->code;
-  wait += uint64_t(first->code) * millisecond;
-  return Success;
-}
-
-}  // namespace
-
-thread_local bool inspecting = false;
-
-const char* callName(Call call) { return callNames[size_t(call)]; }
-
-Unit* admit(const Entry& entry, int32_t& code, uint64_t& wait) {
-  Unit* unit = unitWithHandle(entry.handle);
-  if (!unit) {
-    code = NoDev;
-    return nullptr;
-  }
-  if (!inspecting) {
-    unit->calls[size_t(entry.call)]++;
-    if (updateRuns(*unit) && entry.call != Call::FirmwareUpdateGetProgress) unit->violations++;
-    code = orderedAnswer(*unit, entry.call, wait);
-    if (code != Success && entry.call == Call::DiskDumpStart) diskStartFailed(*unit, code);
-    wait += uint64_t(fleet().latencyMs) * millisecond;
-  }
-  if (code == Success && !supports(*unit, entry.call)) code = Unsupported;
-  return code == Success ? unit : nullptr;
-}
-
-void traceCall(const Entry& entry, int32_t code) {
-  if (inspecting || !mappedFleet.load()->trace[0]) return;
-  char path[sizeof(Fleet::trace)];
-  std::string unit;
-  {
-    Hold hold(Mark::Quiet);
-    std::memcpy(path, fleet().trace, sizeof path);
-    const Unit* found = unitWithHandle(entry.handle);
-    unit = found ? found->name : format("#%llu", (unsigned long long)entry.handle);
-  }
-  std::string bytes;
-  for (uint32_t i = 0; i < entry.length; i++) bytes += format("%02x", entry.arguments[i]);
-  const uint64_t moment = now();
-  const std::string line = format(
-      "%llu.%06llu %d %s %s %s %d\n", (unsigned long long)(moment / second),
-      (unsigned long long)(moment % second / 1000), int(getpid()), unit.c_str(),
-      callName(entry.call), bytes.empty() ? "-" : bytes.c_str(), code);
-  const int file = open(path, O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
-  if (file < 0) return;
-  if (write(file, line.data(), line.size()) < 0) refuse("cannot write the trace");
-  close(file);
-}
-
-// ---- Texts ----
-
 int32_t refuse(const std::string& reason) {
   std::fprintf(stderr, "kelvane-sim: %s\n", reason.c_str());
   return Failed;
-}
-
-std::string format(const char* pattern, ...) {
-  va_list values, again;
-  va_start(values, pattern);
-  va_copy(again, values);
-  const int length = std::vsnprintf(nullptr, 0, pattern, values);
-  va_end(values);
-  std::string text(size_t(length), '\0');
-  std::vsnprintf(text.data(), text.size() + 1, pattern, again);
-  va_end(again);
-  return text;
-}
-
-bool parseNumber(std::string_view text, int64_t& out) {
-  const std::string copy(text);
-  if (copy.empty() || std::isspace(uint8_t(copy[0]))) return false;
-  const char* digits = copy.c_str() + (copy[0] == '-' || copy[0] == '+');
-  const bool hex = digits[0] == '0' && (digits[1] == 'x' || digits[1] == 'X');
-  char* end;
-  errno = 0;
-  out = std::strtoll(copy.c_str(), &end, hex ? 16 : 10);
-  return errno == 0 && *end == 0 && end != copy.c_str();
-}
-
-bool parseReal(std::string_view text, double& out) {
-  const std::string copy(text);
-  if (copy.empty() || std::isspace(uint8_t(copy[0]))) return false;
-  char* end;
-  out = std::strtod(copy.c_str(), &end);
-  return *end == 0 && end != copy.c_str() && out - out == 0;
-}
-
-int parseHex(std::string_view text, uint8_t* out, size_t room) {
-  if (text.empty() || text.size() % 2 || text.size() / 2 > room) return -1;
-  const auto digit = [](char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-  };
-  for (size_t i = 0; i < text.size(); i += 2) {
-    const int high = digit(text[i]);
-    const int low = digit(text[i + 1]);
-    if (high < 0 || low < 0) return -1;
-    out[i / 2] = uint8_t(high * 16 + low);
-  }
-  return int(text.size() / 2);
-}
-
-std::vector<std::string_view> split(std::string_view text, char at) {
-  std::vector<std::string_view> parts;
-  for (;;) {
-    const size_t end = text.find(at);
-    parts.push_back(text.substr(0, end));
-    if (end == std::string_view::npos) return parts;
-    text.remove_prefix(end + 1);
-  }
 }

@@ -32,7 +32,6 @@
 
 #include <cstring>
 #include <type_traits>
-#include <vector>
 
 #include "api.h"
 #include "detector.h"
@@ -48,6 +47,7 @@
 #include "sfp.h"
 #include "statistics.h"
 #include "stream.h"
+#include "texts.h"
 #include "timing.h"
 #include "tunnel.h"
 #include "wire.h"
@@ -217,7 +217,7 @@ class Hold {
   Mark mark_;
 };
 
-// ---- The entry check of every call that names a unit ----
+// ---- The entry check of every call that names a unit (entry.cpp) ----
 
 struct Entry {
   uintptr_t handle;
@@ -322,14 +322,3 @@ bool has(const Unit& unit, Feature feature);
 bool supports(const Unit& unit, Call call);
 // The FPGA gate of a figure that the enum does not name; always true on units without SFP cages.
 inline bool fpgaFrom(const Unit& unit, uint32_t version) { return !isSfp(unit) || unit.fpga >= version; }
-
-// ---- Reading key values ----
-
-// Decimal or 0x hexadecimal; false when the text is anything else or out of range.
-bool parseNumber(std::string_view text, int64_t& out);
-bool parseReal(std::string_view text, double& out);
-// Hex digits in pairs ("0c12f3ed") into at most `room` bytes; the count, or -1.
-int parseHex(std::string_view text, uint8_t* out, size_t room);
-// Splits at a sign; empty parts are kept.
-std::vector<std::string_view> split(std::string_view text, char at);
-std::string format(const char* pattern, ...) __attribute__((format(printf, 1, 2)));
