@@ -16,7 +16,17 @@ export default defineConfig({
           ...shared,
           name: "unit",
           include: ["src/**/*.test.ts", "sim/**/*.test.ts"],
+          exclude: ["src/renderer/js/dissect/**"],
           benchmark: { include: ["src/**/*.bench.ts"] },
+        },
+      },
+      {
+        // Pure functions over many small modules: loading them anew for each file would cost most.
+        test: {
+          ...shared,
+          name: "dissect",
+          include: ["src/renderer/js/dissect/**/*.test.ts"],
+          isolate: false,
         },
       },
       {
