@@ -49,7 +49,7 @@ export function readPcap(file: Buffer): WireFrame[] {
 
 const padded = (length: number, to: number) => Math.ceil(length / to) * to;
 
-export function writeRecords(frames: WireFrame[]): Buffer {
+function writeRecords(frames: WireFrame[]): Buffer {
   const records = frames.map(({ at, badFcs, bytes }) => {
     const record = Buffer.alloc(HEADER + padded(bytes.length, 8));
     record.writeBigUInt64LE(at, 0);
@@ -61,7 +61,7 @@ export function writeRecords(frames: WireFrame[]): Buffer {
   return Buffer.concat(records);
 }
 
-export function readRecords(file: Buffer): WireFrame[] {
+function readRecords(file: Buffer): WireFrame[] {
   const frames: WireFrame[] = [];
   for (let at = 0; at < file.length; ) {
     const length = file.readUInt32LE(at + 8);
@@ -85,7 +85,7 @@ function block(type: number, body: Buffer): Buffer {
 }
 
 /** One Ethernet interface with ns time stamps, whose frames carry their FCS. */
-export function writePcapng(frames: WireFrame[]): Buffer {
+function writePcapng(frames: WireFrame[]): Buffer {
   const section = Buffer.from("4d3c2b1a01000000ffffffffffffffff", "hex");
   const options = "0900010009000000" + "0d00010004000000" + "00000000";
   const face = Buffer.from(`0100000000000400${options}`, "hex");

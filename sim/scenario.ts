@@ -45,7 +45,7 @@ const WORDS: Record<keyof Scenario, true> = {
 
 const folder = () => join(appRoot(), "sim/scenarios");
 
-export function scenarioNames(): string[] {
+function scenarioNames(): string[] {
   const files = readdirSync(folder()).filter((name) => name.endsWith(".json"));
   return [...files.map((name) => name.slice(0, -".json".length)), "build-<n>"].sort();
 }

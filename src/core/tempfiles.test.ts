@@ -9,7 +9,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { privateFolder, replaceFile, temporaryPath } from "./tempfiles.ts";
+import { privateFolder, replaceFile } from "./tempfiles.ts";
 
 test("a link of the file's name is replaced, not written through", () => {
   const folder = mkdtempSync(join(tmpdir(), "tempfiles-"));
@@ -33,11 +33,6 @@ test("a failed write leaves nothing behind", () => {
   expect(readdirSync(folder)).toEqual([]);
 });
 
-test.skipIf(process.platform === "win32")(
-  "temporary files lie in a folder of this user alone",
-  () => {
-    expect(lstatSync(privateFolder()).mode & 0o777).toBe(0o700);
-    expect(temporaryPath("../../etc/image.img")).toMatch(/[0-9a-f]{16}-image\.img$/);
-    expect(temporaryPath("a")).not.toBe(temporaryPath("a"));
-  },
-);
+test.skipIf(process.platform === "win32")("the private folder is this user's alone", () => {
+  expect(lstatSync(privateFolder()).mode & 0o777).toBe(0o700);
+});

@@ -30,17 +30,12 @@ export function privateFolder(): string {
   return folder;
 }
 
-/** A path in the private folder that no file has, ending in the given name. */
-export function temporaryPath(name: string): string {
-  return join(privateFolder(), `${randomName()}-${basename(name)}`);
-}
-
 /**
  * Puts a whole file under a fixed name that other programs read: they see the old file or the new
  * one, never a part, and a link of that name is replaced, not followed.
  */
 export function replaceFile(path: string, content: string | Uint8Array): void {
-  const fresh = join(dirname(path), `.${basename(path)}.${randomName()}`);
+  const fresh = join(dirname(path), `.${basename(path)}.${randomBytes(8).toString("hex")}`);
   try {
     writeFileSync(fresh, content, { flag: "wx" });
     renameSync(fresh, path);
@@ -48,10 +43,6 @@ export function replaceFile(path: string, content: string | Uint8Array): void {
     rmSync(fresh, { force: true });
     throw failure;
   }
-}
-
-function randomName(): string {
-  return randomBytes(8).toString("hex");
 }
 
 /** Windows gives every user a temporary folder of their own and knows neither owner nor mode. */

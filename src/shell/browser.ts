@@ -51,19 +51,13 @@ const QUIET = [
 
 const LONGEST_COMPLAINT = 10_000;
 
-export class BrowserMissing extends Error {
-  constructor() {
-    super(
-      `No browser for the window: install Chromium, Google Chrome or Microsoft Edge, or name one in ${SETTING}.`,
-    );
-  }
-}
-
 export function findBrowser(): string {
   const named = process.env[SETTING];
   const found = named ? (runs(named) ? named : undefined) : candidates().find(runs);
-  if (!found) throw new BrowserMissing();
-  return found;
+  if (found) return found;
+  throw new Error(
+    `No browser for the window: install Chromium, Google Chrome or Microsoft Edge, or name one in ${SETTING}.`,
+  );
 }
 
 function candidates(): string[] {

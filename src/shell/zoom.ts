@@ -31,7 +31,7 @@ declare const chrome: {
   };
 };
 
-export function nextLevel(level: number, key: ZoomKey): number {
+function nextLevel(level: number, key: ZoomKey): number {
   if (key === "reset") return 0;
   return key === "in" ? Math.min(level + STEP, LARGEST) : Math.max(level - STEP, SMALLEST);
 }

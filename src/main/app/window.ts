@@ -16,12 +16,12 @@ export interface WindowDuties {
 }
 
 /** Three numbers; a last one of zero is not said. */
-export function shownVersion(version: string): string {
+function shownVersion(version: string): string {
   return version.replace(/^(\d+\.\d+)\.0$/, "$1");
 }
 
 /** The page's address names a page and a unit to open, and the clock of a timed start. */
-export function pageQuery(argv: readonly string[], timing: number | null): string {
+function pageQuery(argv: readonly string[], timing: number | null): string {
   const query = new URLSearchParams();
   const page = switchValue(argv, "--page");
   const device = switchValue(argv, "--device");

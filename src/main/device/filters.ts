@@ -57,7 +57,7 @@ const PACKET_TYPES = Object.keys(TYPE_BITS) as PacketType[];
 const ALL_TYPES = 0xffff_ffff_ffff_ffffn;
 
 /** Which fields a field filter compares, and how it reads the addresses. */
-export const FIELD_FLAGS = {
+const FIELD_FLAGS = {
   IPV6: 0x01,
   DST_MAC: 0x02,
   SRC_MAC: 0x04,

@@ -12,7 +12,7 @@ const NAME = "Kelvane";
 /** What is copied as it is; the colours are joined with Wireshark's own. */
 const COPIED = ["preferences", "dfilter_buttons"];
 
-export const profileDir = () => join(personalDir(), "profiles", NAME);
+const profileDir = () => join(personalDir(), "profiles", NAME);
 
 let useProfile = false;
 

@@ -12,7 +12,7 @@ const LONGER_ARROW = 80;
 
 export const gapWidth = (arrow: number) => 2 * arrow + 10;
 
-export function sequenceWidth(entries: readonly Entry[], box: number, arrow: number): number {
+function sequenceWidth(entries: readonly Entry[], box: number, arrow: number): number {
   return entries.reduce<number>((width, entry, place) => {
     if (entry === "gap") return width + gapWidth(arrow);
     return width + box + (typeof entries[place + 1] === "number" ? arrow : 0);

@@ -191,5 +191,3 @@ function statusText({ sampled, unattributed }: CoveredFold): string {
   const n = unattributed[0] + unattributed[1];
   return n > 0 ? t("{n} hash collision(s), folded into Port Oversubscription", { n }) : "";
 }
-
-export type Senders = ReturnType<typeof createSenders>;
