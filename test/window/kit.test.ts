@@ -84,6 +84,7 @@ it("keeps typed numbers in range and steps them by the wheel", async () => {
     const field = (id, attributes) => el("input", { id, onchange: heard, ...attributes });
     area.append(
       field("max", { type: "number", max: 100, value: 50 }), field("whole", { type: "number", value: 500 }),
+      field("half", { type: "number", value: 2.5 }),
       field("tenth", { type: "number", step: "0.1", value: 2.5 }), field("text", { type: "text", value: 50 }),
       field("ip", { type: "text", value: "192.168.1.10" }),
       field("slide", { type: "range", step: 0.5, max: 3, value: 2 }),
@@ -103,6 +104,7 @@ it("keeps typed numbers in range and steps them by the wheel", async () => {
   };
   await turn("#whole", -100, true);
   await turn("#whole", 100, false);
+  await turn("#half", 100, false);
   await turn("#tenth", -100, true);
   await turn("#text", -100, true);
   await turn("#slide", -100, false);
@@ -110,6 +112,7 @@ it("keeps typed numbers in range and steps them by the wheel", async () => {
   expect(await said(on)).toEqual([
     "whole change 505",
     "whole change 504",
+    "half change 1.5",
     "tenth change 2.6",
     "text change 50.5",
     "slide change 2.5",

@@ -126,6 +126,17 @@ it("stays where a firmware is being written, for the keyboard too", async () => 
   await w.push("onDevices", listing(unit(0), unit(1)));
   await w.page.click(tabOf(1));
   expect(await activeTab()).toContain("00:01");
+
+  await w.push("onDevices", listing(unit(0, { updating: true }))); // unplugged, and back
+  await w.push("onDevices", listing(unit(0, { updating: true }), unit(1)));
+  await w.push("onDevices", listing(unit(0), unit(1)));
+  expect([await activeTab(), await activePage()]).toEqual([
+    expect.stringContaining("00:01"),
+    "Dashboard",
+  ]);
+  await w.page.click(".tabs > .tab:last-child");
+  await w.push("onDevices", listing(unit(0, { updating: true }), unit(1)));
+  expect(await w.page.$eval(".page-area", (area) => (area as HTMLElement).inert)).toBe(true);
 });
 
 it("opens the page that the command line names, once", async () => {
@@ -155,6 +166,7 @@ it("renames a unit in place", async () => {
   const mac = unit(0).mac;
   expect(await rename("Rack <b>4</b>", "Enter")).toEqual(["Rack <b>4</b>", "Rack <b>4</b>"]);
   expect(await rename("no", "Escape")).toEqual(["Rack <b>4</b>", "Rack <b>4</b>"]);
+  expect(await w.page.evaluate("document.activeElement.className")).toBe("icon-button");
   expect(await w.page.evaluate(`localStorage.getItem("kv.alias.${mac}")`)).toBe("Rack <b>4</b>");
   expect(await rename("", "Enter")).toEqual([mac, mac]);
 });
@@ -232,8 +244,41 @@ async function givePage(id: number): Promise<void> {
 const WITH_STATE = `
   import { setLang } from "./i18n.ts";
   import { shell } from "./shell/state.ts";
+  import { contextMenu } from "./ui.ts";
   import "./app.ts";
-  Object.assign(globalThis, { shell, setLang });`;
+  Object.assign(globalThis, { shell, setLang, contextMenu });`;
+
+it("takes the open menus away with the unit they belong to", async () => {
+  await open({ code: WITH_STATE });
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.click(tabOf(0));
+  await w.page.click(".report-control .tab");
+  await w.page.evaluate("void contextMenu([{ label: 'Copy', onPick() {} }], 400, 300)");
+  await w.push("onDevices", listing());
+  await w.push("onDevices", listing(unit(0)));
+  expect(await w.page.$$(".ctxmenu, .reports-menu:not([hidden])")).toEqual([]);
+});
+
+it("leaves in sight why Wireshark was not opened", async () => {
+  const absent = { state: "absent" } as const;
+  await open({
+    answers: {
+      wiresharkStatus: () => ({
+        ...{ extcap: absent, plugin: absent, dll: absent, profile: absent },
+        ...{ wireshark: null, branch: null, branches: [], useProfile: false },
+      }),
+      wiresharkMerge: () => ({ error: "Choose at least two capture files" }),
+    },
+  });
+  const note = ".pieces > [role=status]";
+  await w.page.waitForFunction((note) => document.querySelector(note)?.textContent, {}, note);
+  expect(await text(note)).toContain("it will find them when it is installed");
+  await w.page.click(".pieces .actions button:last-child");
+  await w.page.waitForSelector(`${note}.bad`);
+  await w.push("onDevices", listing());
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(await text(note)).toBe("Choose at least two capture files");
+});
 
 it("makes every page anew for another language, at the same place", async () => {
   await open({ code: WITH_STATE });

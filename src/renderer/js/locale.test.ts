@@ -40,6 +40,7 @@ describe("the system's regional format", () => {
     ["en-US", "1,5", 15],
     ["en-US", "  ", Number.NaN],
     ["en-US", "2 µs", Number.NaN],
+    ["en-US", ",", Number.NaN],
   ])("in %s reads %j as %d", async (locale, typed, value) => {
     const { parseNum } = await localeOf(locale);
     expect(parseNum(typed)).toBe(value);

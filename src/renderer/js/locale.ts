@@ -61,5 +61,5 @@ export function parseNum(text: string): number {
     !GROUPED_THOUSANDS.test(typed);
   if (plain) return Number(typed);
   const ungrouped = GROUP.trim() !== "" && GROUP !== DECIMAL ? typed.replaceAll(GROUP, "") : typed;
-  return Number(ungrouped.replace(DECIMAL, "."));
+  return ungrouped === "" ? Number.NaN : Number(ungrouped.replace(DECIMAL, "."));
 }

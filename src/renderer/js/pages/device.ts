@@ -43,7 +43,7 @@ export function createDevice(context: PageContext): Page {
     onSample: draw,
     report() {
       const device = context.device();
-      return device && [facts("Device information", identityFacts(device))];
+      return device && [facts(t("Device information"), identityFacts(device))];
     },
   };
 }

@@ -29,7 +29,6 @@ export function takeDevices(list: DeviceList): void {
   shell.devices = list.devices.map(recordOf);
   shell.locked = shell.devices.some((device) => device.updating);
   for (const { id } of shell.devices) pagesFor(id);
-  forgetUnlisted();
   const { length } = shell.devices;
   if (length > 0) {
     mark("first devices", () => {
@@ -44,6 +43,7 @@ export function takeDevices(list: DeviceList): void {
     }
     selectDevice(null);
   }
+  forgetUnlisted();
   bringBack();
   land();
   if (shell.view === "capture") shell.batch?.refresh();
@@ -54,13 +54,18 @@ export function takeDevices(list: DeviceList): void {
 /** The same object for as long as the unit is listed: pages and the frame hold on to it. */
 function recordOf(info: ListedDevice): DeviceRecord {
   const known = listedUnit(info.id);
-  if (known) return Object.assign(known, info);
+  if (known) {
+    Object.assign(known, info);
+    known.alias ??= loadAlias(known.mac);
+    return known;
+  }
   return { ...info, alias: loadAlias(info.mac), running: false, elsewhere: false };
 }
 
+/** Save the unit on screen: the lock may hold its view there until it is listed again. */
 function forgetUnlisted(): void {
   for (const known of [shell.pageCache, shell.lastReading, shell.portNews]) {
-    for (const id of known.keys()) if (!listedUnit(id)) known.delete(id);
+    for (const id of known.keys()) if (!listedUnit(id) && id !== shell.deviceId) known.delete(id);
   }
 }
 

@@ -1,6 +1,6 @@
 /** The choice of language and of theme. */
 
-import { getLang, LANGS, setLang } from "../i18n.ts";
+import { getLang, LANGS, setLang, t } from "../i18n.ts";
 import { el, select } from "../ui.ts";
 import { setThemeMode, THEMES, themeMode } from "./theme.ts";
 
@@ -18,6 +18,6 @@ export function languagePicker(): HTMLSelectElement {
 
 export function themePicker(): HTMLSelectElement {
   const picker = select(THEMES, themeMode(), setThemeMode);
-  picker.title = "Theme";
+  picker.title = t("Theme");
   return picker;
 }

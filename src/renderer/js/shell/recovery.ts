@@ -86,12 +86,18 @@ async function recover(): Promise<void> {
   }
   running = false;
   redraw();
-  const last = message;
-  setTimeout(() => {
-    if (message !== last || running) return;
-    message = null;
-    redraw();
-  }, LAST_WORDS_MS);
+  setTimeout(fade, LAST_WORDS_MS, message);
+}
+
+/** Takes the last words away, but not why a board that still waits could not be helped. */
+function fade(last: Message | null): void {
+  if (message !== last || running) return;
+  if (shell.recovery && last?.cls !== "ok") {
+    setTimeout(fade, LAST_WORDS_MS, last);
+    return;
+  }
+  message = null;
+  redraw();
 }
 
 async function recoverBoot(): Promise<void> {

@@ -14,6 +14,7 @@ export function renameDevice(device: DeviceRecord, name: HTMLElement): void {
   });
   field.value = device.alias ?? "";
 
+  const before = document.activeElement;
   let ended = false;
   const end = (keep: boolean) => {
     if (ended) return; // taking the field out of the page makes it lose the focus once more
@@ -27,8 +28,12 @@ export function renameDevice(device: DeviceRecord, name: HTMLElement): void {
     redraw();
   };
   field.addEventListener("blur", () => end(true));
-  field.addEventListener("keydown", ({ key }) => {
-    if (key === "Enter" || key === "Escape") end(key === "Enter");
+  field.addEventListener("keydown", (event) => {
+    const { key } = event;
+    if (key !== "Enter" && key !== "Escape") return;
+    event.preventDefault(); // else it presses what gets the focus
+    end(key === "Enter");
+    if (before instanceof HTMLElement) before.focus();
   });
   name.replaceWith(field);
   field.select();

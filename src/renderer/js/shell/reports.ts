@@ -64,6 +64,14 @@ document.addEventListener("click", ({ target }) => {
 
 export const reportControl = () => control().root;
 
+/** Only a unit's view has something to report. */
+export function renderReportControl(): void {
+  const { root, open } = control();
+  const absent = shell.deviceId === null;
+  root.classList.toggle("absent", absent);
+  if (absent || shell.locked) open(false);
+}
+
 let wordTimer = 0;
 
 /** The control tells how far it is; a last word gives way to its name. */
@@ -110,6 +118,7 @@ export async function exportReport(
     else say("Report");
     return { sections: sections.length, saved };
   } catch (error) {
+    console.error("[report]", error);
     say("Report");
     return { error: error instanceof Error ? error.message : String(error) };
   } finally {

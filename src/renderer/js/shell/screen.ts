@@ -1,6 +1,6 @@
 /** Under the tab bar: the view on screen, and in a unit's view the page. */
 
-import { el } from "../ui.ts";
+import { closeContextMenu, el } from "../ui.ts";
 import { header, renderHeader } from "./header.ts";
 import { home, renderHome } from "./home.ts";
 import { rail, renderRail } from "./rail.ts";
@@ -21,6 +21,7 @@ const batchArea = pageArea();
 /** Puts the content in place of what stood there, and only if it is another one. */
 function show(where: HTMLElement, content: HTMLElement | null): void {
   if (where.firstElementChild === content) return;
+  closeContextMenu(); // it belongs to what goes
   where.replaceChildren(...(content ? [content] : []));
   where.scrollTop = 0;
 }
@@ -29,9 +30,10 @@ export function renderScreen(): void {
   const { area, root } = deviceView();
   show(area, shell.current?.root ?? null);
   show(batchArea, shell.view === "capture" ? (shell.batch?.root ?? null) : null);
+  area.inert = shell.locked;
+  batchArea.inert = shell.locked;
   const device = listedUnit(shell.deviceId);
   if (device) {
-    area.inert = shell.locked;
     renderHeader(device);
     renderRail();
   }

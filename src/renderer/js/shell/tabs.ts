@@ -3,7 +3,7 @@
 import { t } from "../i18n.ts";
 import type { DeviceRecord } from "../types.ts";
 import { el, icon, setText, setTip, shortModel, unitName } from "../ui.ts";
-import { reportControl } from "./reports.ts";
+import { renderReportControl, reportControl } from "./reports.ts";
 import { perLanguage, shell } from "./state.ts";
 import { selectDevice, showCaptureControl, userGoes } from "./views.ts";
 
@@ -105,5 +105,5 @@ export function renderTabs(): void {
   mark(home, shell.view === "home");
   for (const [id, { button }] of units) mark(button, id === shell.deviceId);
   mark(batch, shell.view === "capture");
-  reportControl().classList.toggle("absent", shell.deviceId === null);
+  renderReportControl();
 }

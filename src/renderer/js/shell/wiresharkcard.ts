@@ -125,7 +125,7 @@ async function opening(ask: () => Promise<Done | null>): Promise<void> {
 }
 
 async function useProfile(on: boolean): Promise<void> {
-  paintWireshark(await kelvane.wiresharkUseProfile(on));
+  paintWireshark(await kelvane.wiresharkUseProfile(on).catch(() => null)); // the next one tells
 }
 
 export async function refreshWireshark(): Promise<void> {
@@ -151,6 +151,7 @@ function paintWireshark(status: WiresharkStatus | null): void {
   inProfile.hidden = !["current", "old"].includes(status.profile?.state);
   switchInput(inProfile).checked = status.useProfile;
 
+  if (note.classList.contains("bad")) return; // what was refused stays readable
   const inPlace = ({ state }: PieceStatus) => state === "current" || state === "package";
   if (!status.wireshark) {
     say(
@@ -158,10 +159,7 @@ function paintWireshark(status: WiresharkStatus | null): void {
         "Wireshark was not found on this machine - the capture plugin and the dissector can be put in place anyway, and it will find them when it is installed.",
       ),
     );
-  } else if (
-    !note.classList.contains("bad") &&
-    [status.extcap, status.plugin, status.dll].every(inPlace)
-  ) {
+  } else if ([status.extcap, status.plugin, status.dll].every(inPlace)) {
     say(t("Everything is in place. Wireshark loads them when it starts."));
   }
 }

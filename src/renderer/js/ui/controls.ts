@@ -91,13 +91,13 @@ export function segmented(...groups: PillGroup[]): HTMLDivElement {
 
 /** A "?" that tells its text at once; a function is asked each time it is shown. */
 export function help(text: string | (() => string)): HTMLSpanElement {
-  const told = () => (typeof text === "function" ? text() : text);
+  const told = () => t(typeof text === "function" ? text() : text);
   const show = () => showTooltip(bubble, told());
   const bubble = el("span", {
     class: "help-bubble",
     tabindex: 0,
     role: "note",
-    "aria-label": t(told()),
+    "aria-label": told(),
     onpointerenter: show,
     onpointerleave: hideTooltip,
     onfocus: () => bubble.matches(":focus-visible") && show(),

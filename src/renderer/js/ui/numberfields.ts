@@ -42,7 +42,9 @@ export function installWheelRule(): void {
       event.preventDefault();
       const step = Number(field.step) || 1;
       const value = (Number(field.value) || 0) + (event.deltaY < 0 ? step : -step);
-      commit(field, String(Number(clamp(field, value).toFixed(decimalsOf(String(step))))));
+      const next = clamp(field, value);
+      const decimals = decimalsOf(String(step));
+      commit(field, String(decimals > 0 ? Number(next.toFixed(decimals)) : next));
     },
     { passive: false },
   );

@@ -1,7 +1,5 @@
 /** The window's one tooltip. It takes the place of the platform's own for every `title`. */
 
-import { t } from "../i18n.ts";
-
 const DELAY = 350;
 const MARGIN = 8;
 
@@ -16,6 +14,7 @@ export function hideTooltip(): void {
   anchor = null;
 }
 
+/** In words that are ready to be shown. */
 export function showTooltip(over: Element, text: string): void {
   hideTooltip();
   if (text === "") return;
@@ -23,7 +22,7 @@ export function showTooltip(over: Element, text: string): void {
   tooltip = document.createElement("div");
   tooltip.className = "tooltip";
   tooltip.setAttribute("role", "tooltip");
-  tooltip.textContent = t(text);
+  tooltip.textContent = text;
   document.body.append(tooltip);
 
   const box = over.getBoundingClientRect();
@@ -38,7 +37,9 @@ export function showTooltip(over: Element, text: string): void {
 /** Gives an element another tooltip, or none, in words that are ready to be shown. */
 export function setTip(element: HTMLElement, text: string): void {
   const told = element.getAttribute("title") ?? element.getAttribute("data-tip") ?? "";
-  if (told !== text) element.title = text;
+  if (told === text) return;
+  element.title = text;
+  if (element.hasAttribute("data-tip")) takeTitle(element); // the pointer may rest on it
 }
 
 /** Moves a title out of the platform's reach; a screen reader still finds it. */
