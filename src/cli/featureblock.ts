@@ -3,19 +3,20 @@
  * nobody asked for stays as it was.
  */
 
+import type { DeviceFeatures } from "../core/shared/unitrecords.ts";
 import * as capture from "../main/capture.ts";
 import { die, type Options, onOff } from "./args.ts";
 import { has, type UnitDescription } from "./units.ts";
 
-export type FeatureField = keyof capture.DeviceFeatures;
+export type FeatureField = keyof DeviceFeatures;
 
-export function featuresOf(unit: UnitDescription): capture.DeviceFeatures {
+export function featuresOf(unit: UnitDescription): DeviceFeatures {
   return capture.featuresGet(unit.handle) ?? die("the device did not answer for its features");
 }
 
 /** Sets the fields whose switches were given, and answers these as "switch=on" or "switch=off". */
 export function turn(
-  features: capture.DeviceFeatures,
+  features: DeviceFeatures,
   opts: Options,
   switches: readonly (readonly [name: string, field: FeatureField, ...rest: unknown[]])[],
 ): string[] {

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import type { DeviceFeatures, PortSpeed } from "../core/shared/unitrecords.ts";
 import { koffi } from "./capture/native.ts";
 import * as capture from "./capture.ts";
 
@@ -284,14 +285,14 @@ test("places a frame's addresses and checksums", () => {
 });
 
 test("writes back the records it reads", () => {
-  const features = capture.featuresGet(TAP) as capture.DeviceFeatures;
+  const features = capture.featuresGet(TAP) as DeviceFeatures;
   const sliced = { ...features, Slicing: 1, SlicingLength: 200, PPSCompensation: 3 };
   expect(capture.featuresSet(TAP, sliced)).toBe(true);
   expect(capture.featuresGet(TAP)).toEqual(sliced);
   expect(capture.featuresSet(GONE, features)).toBe(false);
 
   const [a, b] = capture.portsSpeed(COPPER) ?? [];
-  const speeds = [a, { ...b, _1000_FullDuplex: 0 }] as [capture.PortSpeed, capture.PortSpeed];
+  const speeds = [a, { ...b, _1000_FullDuplex: 0 }] as [PortSpeed, PortSpeed];
   expect(capture.setPortsSpeed(COPPER, speeds)).toBe(true);
   expect(capture.portsSpeed(COPPER)).toEqual(speeds);
 });

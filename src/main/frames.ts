@@ -1,16 +1,6 @@
 /** The ready-made generator frames: sets, single-frame templates and tunnels. There are none yet. */
 
-export interface FrameSet {
-  id: string;
-  name: string;
-  why: string;
-  kind: "link" | "protocol";
-  frames: number;
-  /** The length of every frame on the wire. */
-  wire: number[];
-  bytes: number;
-  spanNs: number;
-}
+import type { FrameSet, TemplateName, TemplateRow } from "../core/shared/bridge.ts";
 
 export interface FrameModifiers {
   srcMode: number;
@@ -19,16 +9,9 @@ export interface FrameModifiers {
   dportMode: number;
 }
 
-export interface TemplateEntry {
-  id: string;
-  name: string;
-  group: string;
-}
-
-export interface TemplateRow {
+/** A template's frame with its bytes, which only the way to the window makes text. */
+export interface TemplateFrame extends Omit<TemplateRow, "data"> {
   data: Buffer;
-  /** Preamble and delimiter bytes in front of a raw frame, 0 for a frame the unit frames itself. */
-  preamble: number;
 }
 
 export function describeSets(): FrameSet[] {
@@ -50,15 +33,15 @@ export function modsFor(_id: string): FrameModifiers[] | null {
   return null;
 }
 
-export function templates(): TemplateEntry[] {
+export function templates(): TemplateName[] {
   return [];
 }
 
-export function template(_id: string): TemplateRow[] | null {
+export function template(_id: string): TemplateFrame[] | null {
   return null;
 }
 
-export function templatesAll(): (TemplateEntry & { rows: TemplateRow[] })[] {
+export function templatesAll(): (TemplateName & { rows: TemplateFrame[] })[] {
   return [];
 }
 

@@ -1,3 +1,4 @@
+import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
 import { die, given, inRange, type Options } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
@@ -33,7 +34,7 @@ function features({ opts, words }: Call): Answer {
     : failed(unit, "the device refused to save its features");
 }
 
-function show(unit: UnitDescription, block: capture.DeviceFeatures): Answer {
+function show(unit: UnitDescription, block: DeviceFeatures): Answer {
   const rows = SWITCHES.map(([name, field, label, needs]) => ({
     switch: name,
     label,
@@ -69,7 +70,7 @@ function show(unit: UnitDescription, block: capture.DeviceFeatures): Answer {
   });
 }
 
-function set(unit: UnitDescription, block: capture.DeviceFeatures, opts: Options): Answer {
+function set(unit: UnitDescription, block: DeviceFeatures, opts: Options): Answer {
   const changes = turn(block, opts, SWITCHES);
   const slicing = inRange(opts, "slicing", 0, LONGEST, `slicing takes a length of 0 to ${LONGEST}`);
   if (slicing !== undefined) {

@@ -1,3 +1,4 @@
+import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
 import { die } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
@@ -57,7 +58,7 @@ interface Part {
 
 const differs = (same: boolean) => (same ? "" : " [now differs]");
 
-function features(kept: capture.DeviceFeatures, now: capture.DeviceFeatures): Part {
+function features(kept: DeviceFeatures, now: DeviceFeatures): Part {
   const same = (field: FeatureField) => kept[field] === now[field];
   const both = (field: FeatureField) => ({ saved: kept[field], now: now[field] });
   const slicing = {

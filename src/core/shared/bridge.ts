@@ -97,13 +97,16 @@ export interface FrameSet {
   why: string;
   kind: "link" | "protocol";
   frames: number;
+  /** The length of every frame on the wire. */
   wire: number[];
   bytes: number;
   spanNs: number;
 }
 
+/** A template's frame, as base64 text. */
 export interface TemplateRow {
   data: string;
+  /** Preamble and delimiter bytes in front of a raw frame, 0 for a frame the unit frames itself. */
   preamble: number;
 }
 

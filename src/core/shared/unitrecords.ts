@@ -28,7 +28,7 @@ export interface DeviceFeatures {
   HWFirmwareId: number;
 }
 
-/** One port's advertisement: -1 leaves a field as it is, 0 off, 1 on. */
+/** What a copper port advertises: -1 leaves a field as it is, 0 off, 1 on. */
 export interface PortSpeed {
   Autonegotiation: number;
   _1000_FullDuplex: number;
@@ -83,6 +83,7 @@ export interface PortStatistics {
 
 /** The statistics of the copper and single-pair units. */
 export interface StatisticsV1 {
+  /** How often a link came up and went down. */
   linkUp: number;
   linkDown: number;
   ports: PerPort<PortStatistics>;

@@ -1,11 +1,9 @@
 /** What a unit does with the traffic it copies: its feature block, its modes, raw capture. */
 
+import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { flag } from "./convert.ts";
 import { api } from "./library.ts";
-import { blank, type RecordOf } from "./records.ts";
-
-/** The unit's feature block under the library's own field names. */
-export type DeviceFeatures = RecordOf<"KelvaneAPIDeviceFeatures">;
+import { blank } from "./records.ts";
 
 export interface TrafficMode {
   /** 0 capture, 1 analysis, 2 generator. */

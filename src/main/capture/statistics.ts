@@ -3,7 +3,7 @@
  * the others fixed ones per port. Only the reader of a unit's own model answers.
  */
 
-import type { PerPort } from "../../core/shared/reading.ts";
+import type { PortStatistics, StatisticsV1 } from "../../core/shared/unitrecords.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
 
@@ -14,27 +14,6 @@ export interface CounterBank {
   dropped: number;
 }
 
-export interface PortCounters {
-  totalValid: number;
-  totalInvalid: number;
-  crcError: number;
-  bytes: number;
-  lessThan64: number;
-  betwen64And1518: number;
-  moreThan1518: number;
-  collision: number;
-  jabber: number;
-  maximumBytes: number;
-  hardwareDropped: number;
-}
-
-export interface PortStatistics {
-  /** How often a link came up and went down. */
-  linkUp: number;
-  linkDown: number;
-  ports: PerPort<PortCounters>;
-}
-
 export function statistics(id: number): CounterBank | null {
   const record = blank<"KelvaneApiStatistics">();
   if (api()?.getStatistics(id, record) !== 0 || record.version !== 2) {
@@ -43,7 +22,7 @@ export function statistics(id: number): CounterBank | null {
   return { counters: record.Counters.map(Number), dropped: Number(record.SoftwareDropped) };
 }
 
-export function statisticsV1(id: number): PortStatistics | null {
+export function statisticsV1(id: number): StatisticsV1 | null {
   const record = blank<"KelvaneApiStatisticsV1View">();
   if (api()?.getStatisticsV1(id, record) !== 0 || record.version !== 1) {
     return null;
@@ -52,11 +31,11 @@ export function statisticsV1(id: number): PortStatistics | null {
   return {
     linkUp: Number(record.LinkUp),
     linkDown: Number(record.LinkDown),
-    ports: [portCounters(a), portCounters(b)],
+    ports: [portStatistics(a), portStatistics(b)],
   };
 }
 
-function portCounters(port: RecordOf<"KelvaneApiStatisticsV1Port">): PortCounters {
+function portStatistics(port: RecordOf<"KelvaneApiStatisticsV1Port">): PortStatistics {
   return {
     totalValid: Number(port.TotalValid),
     totalInvalid: Number(port.TotalInvalid),

@@ -73,7 +73,7 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
 }
 
 function framesCall(entry: UnitEntry | undefined, op: string, args: never[]): unknown {
-  const spelt = ({ data, preamble }: frames.TemplateRow) => ({
+  const spelt = ({ data, preamble }: frames.TemplateFrame) => ({
     data: data.toString("base64"),
     preamble,
   });

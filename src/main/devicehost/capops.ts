@@ -5,6 +5,7 @@
 
 import { messageOf } from "../../core/failure.ts";
 import * as memcapture from "../../core/memcapture.ts";
+import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -15,7 +16,6 @@ import { type DiskCapture, startCapture, stopCapture } from "./diskcapture.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
 import { sectionsReady } from "./gates.ts";
-
 import { scan } from "./scan.ts";
 import { flashErase, startUpdate, updateProgress } from "./update.ts";
 
@@ -41,7 +41,7 @@ const ON_UNIT = table<OnUnit>({
   memRead: memcapture.memRead,
   stopLeftover,
   eyeRead,
-  featuresSet: (entry, features: Features) => onCached(entry, capture.featuresSet, features),
+  featuresSet: (entry, features: DeviceFeatures) => onCached(entry, capture.featuresSet, features),
   featuresSave: (entry) => onCached(entry, capture.featuresSave),
   eepromRead: (entry, offset: number, length: number) =>
     device.eepromRead(entry.device, offset, length),
@@ -68,8 +68,6 @@ const ON_UNIT = table<OnUnit>({
   },
   timingSet: setClock,
 });
-
-type Features = Parameters<typeof capture.featuresSet>[1];
 
 /** One question to the library each; null without a handle. */
 const READS = table<OnHandle>({

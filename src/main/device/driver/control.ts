@@ -1,4 +1,5 @@
 import type { PerPort } from "../../../core/shared/reading.ts";
+import type { PortStatistics } from "../../../core/shared/unitrecords.ts";
 import * as capture from "../../capture.ts";
 
 const BANK_SLOTS = 16;
@@ -98,7 +99,7 @@ export class ControlDevice {
   }
 }
 
-function bankOf(ports: PerPort<capture.PortCounters>): number[] {
+function bankOf(ports: PerPort<PortStatistics>): number[] {
   const bank = new Array<number>(BANK_SLOTS).fill(0);
   ports.forEach((port, p) => {
     const counters = [
