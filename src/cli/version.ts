@@ -1,4 +1,5 @@
 import { version } from "../../package.json";
+import { shownVersion } from "../core/shared/versions.ts";
 
-/** The tool's version is the application's; a last ".0" is left out. */
-export const TOOL_VERSION = version.replace(/\.0$/, "");
+/** The tool's version is the application's. */
+export const TOOL_VERSION = shownVersion(version);

@@ -1,5 +1,6 @@
 import { capsOf, legend } from "../../core/caps.ts";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
+import { fpgaText } from "../../core/shared/versions.ts";
 import * as capture from "../../main/capture.ts";
 import { ControlDevice } from "../../main/device/driver/control.ts";
 import { die, letter } from "../args.ts";
@@ -18,7 +19,7 @@ function version({ opts }: Call): Answer {
     api: capture.apiVersion(),
     driver: versions?.driver ?? null,
     swFirmware: versions?.firmware ?? null,
-    hwFirmware: versions ? String(versions.fpga).padStart(4, "0") : null,
+    hwFirmware: versions ? fpgaText(versions.fpga) : null,
   };
   const lines = [
     `Command line utility version : ${known.cli}`,

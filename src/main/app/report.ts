@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import { messageOf } from "../../core/failure.ts";
 import type { ReportDocument } from "../../core/shared/bridge.ts";
+import { escapeMarkup } from "../../core/shared/markup.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 import { REPORT_CSS } from "./reportcss.ts";
 
@@ -42,22 +43,13 @@ export function reportHandlers({ shell }: AppContext) {
   } satisfies Partial<AppHandlers>;
 }
 
-const ESCAPES: Readonly<Record<string, string>> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-};
-
 /** Of the document's texts, the title alone comes as it was typed. */
-const escaped = (text: string) => text.replace(/[&<>"]/g, (sign) => ESCAPES[sign] ?? sign);
-
 function reportPage({ title, head, body }: ReportDocument): string {
   return `<!doctype html>
 <html lang="en" data-theme="light">
 <head>
 <meta charset="utf-8">
-<title>${escaped(title)}</title>
+<title>${escapeMarkup(title)}</title>
 <style>${REPORT_CSS}</style>
 </head>
 <body class="report">
@@ -85,7 +77,7 @@ function pageFurniture(title: string): { header: string; footer: string } {
       font: 8px 'Segoe UI', system-ui, sans-serif; ${style}">${content}</div>`;
   const pages = '<span class="pageNumber"></span> / <span class="totalPages"></span>';
   return {
-    header: line("", escaped(title)),
+    header: line("", escapeMarkup(title)),
     footer: line(
       "display: flex; justify-content: space-between",
       `<span>Kelvane Manager</span><span>${pages}</span>`,

@@ -4,6 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import type { BridgeValues } from "../../core/shared/bridge.ts";
+import { shownVersion } from "../../core/shared/versions.ts";
 import type { Shell, ShellWindow } from "../../shell/shell.ts";
 import { isDeveloper, switchValue } from "./args.ts";
 import { mark, T0, TIMING } from "./log.ts";
@@ -13,11 +14,6 @@ export interface WindowDuties {
   /** A page load has finished. */
   loaded(): void;
   closed(): void;
-}
-
-/** Three numbers; a last one of zero is not said. */
-function shownVersion(version: string): string {
-  return version.replace(/^(\d+\.\d+)\.0$/, "$1");
 }
 
 /** The page's address names a page and a unit to open, and the clock of a timed start. */

@@ -1,5 +1,6 @@
 /** The line that every library call writes which can change a unit. */
 
+import { clockText } from "../../core/shared/clocktext.ts";
 import type { Functions, Native } from "./functions.ts";
 
 /**
@@ -95,7 +96,7 @@ export function logged(key: string, call: Native<unknown[]>): Native<unknown[]> 
   const line = (at: Date, args: unknown[], outcome: string) => {
     const secret = secretArgument(key, args);
     const texts = args.map((arg) => argText(arg, arg === secret));
-    console.log(`[api ${clock(at)} ${key}(${texts.join(", ")})${outcome}]`);
+    console.log(`[api ${clockText(at, "ms")} ${key}(${texts.join(", ")})${outcome}]`);
   };
   const synchronous = (...args: unknown[]) => {
     const at = new Date();
@@ -173,10 +174,4 @@ function jsonText(value: object): string {
   } catch {
     return "{}";
   }
-}
-
-function clock(at: Date): string {
-  const pad = (value: number, digits: number) => String(value).padStart(digits, "0");
-  const time = [at.getHours(), at.getMinutes(), at.getSeconds()].map((part) => pad(part, 2));
-  return `${time.join(":")}.${pad(at.getMilliseconds(), 3)}`;
 }

@@ -3,6 +3,7 @@
  * its versions differently on each platform.
  */
 
+import { versionPieces } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
 
@@ -49,7 +50,7 @@ export const SECTIONS_FPGA = 480;
 
 /** Compares as many pieces as `wanted` has; a piece that is missing or no number counts as 0. */
 export function versionAtLeast(text: string | null, wanted: Version): boolean {
-  const pieces = (text ?? "").split(".").map((piece) => Number.parseInt(piece, 10) || 0);
+  const pieces = versionPieces(text);
   for (const [index, want] of wanted.entries()) {
     const have = pieces[index] ?? 0;
     if (have !== want) return have > want;

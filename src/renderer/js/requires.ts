@@ -1,6 +1,7 @@
 /** What the Manager needs underneath it, and what a unit falls short of. */
 
 import type { DeviceInfo } from "../../core/shared/devices.ts";
+import { fpgaText, versionPieces } from "../../core/shared/versions.ts";
 
 /** The lowest versions the window works with; drivers in the Windows numbering. */
 export const REQUIRES = {
@@ -25,20 +26,15 @@ export interface Shortfall {
   readonly want: string;
 }
 
-const pieces = (version: string | null | undefined): number[] =>
-  (version || "0").split(".").map((piece) => Number.parseInt(piece, 10) || 0);
-
 /** Dotted versions in numerical order. */
 export function cmpVersion(a: string | null | undefined, b: string | null | undefined): -1 | 0 | 1 {
-  const [left, right] = [pieces(a), pieces(b)];
+  const [left, right] = [versionPieces(a), versionPieces(b)];
   for (let i = 0; i < Math.max(left.length, right.length); i++) {
     const difference = (left[i] ?? 0) - (right[i] ?? 0);
     if (difference !== 0) return difference < 0 ? -1 : 1;
   }
   return 0;
 }
-
-const build = (fpga: number): string => String(fpga).padStart(4, "0");
 
 /** What is too old on a unit. A version not read yet is not judged. */
 export function shortfalls(device: Partial<Versions> | null | undefined): Shortfall[] {
@@ -56,7 +52,7 @@ export function shortfalls(device: Partial<Versions> | null | undefined): Shortf
   if (fpga === 0) {
     found.push({ what: "HW firmware", have: "none", want: "a bitstream" });
   } else if (device.sfp && fpga && fpga < REQUIRES.fpgaSfp) {
-    found.push({ what: "HW firmware", have: build(fpga), want: build(REQUIRES.fpgaSfp) });
+    found.push({ what: "HW firmware", have: fpgaText(fpga), want: fpgaText(REQUIRES.fpgaSfp) });
   }
   return found;
 }

@@ -1,8 +1,7 @@
 /** Examples of what the files will be called, and of the times they will cover. */
 
 import { DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
-
-const two = (value: number) => String(value).padStart(2, "0");
+import { clockText, twoDigits } from "../../../core/shared/clocktext.ts";
 
 /** The name of the file with that number, if it were opened now. */
 export function exampleName(pattern: string, file: number, now: Date, localTime: boolean): string {
@@ -14,11 +13,11 @@ export function exampleName(pattern: string, file: number, now: Date, localTime:
     ["%N", String(file).padStart(5, "0")],
     ["%Y", year],
     ["%y", year.slice(-2)],
-    ["%M", two(clock.getUTCMonth() + 1)],
-    ["%D", two(clock.getUTCDate())],
-    ["%H", two(clock.getUTCHours())],
-    ["%m", two(clock.getUTCMinutes())],
-    ["%s", two(clock.getUTCSeconds())],
+    ["%M", twoDigits(clock.getUTCMonth() + 1)],
+    ["%D", twoDigits(clock.getUTCDate())],
+    ["%H", twoDigits(clock.getUTCHours())],
+    ["%m", twoDigits(clock.getUTCMinutes())],
+    ["%s", twoDigits(clock.getUTCSeconds())],
   ]);
   return (pattern || DEFAULT_PATTERN).replace(/%[NYyMDHms]/g, (field) => fields.get(field) ?? "");
 }
@@ -44,7 +43,5 @@ export function boundaryDate(k: number, seconds: number, now: Date): Date {
 
 /** The time of day; the seconds matter only to files shorter than a minute. */
 export function clockLabel(time: Date, seconds: number): string {
-  const parts = [time.getHours(), time.getMinutes()];
-  if (seconds < 60) parts.push(time.getSeconds());
-  return parts.map(two).join(":");
+  return clockText(time, seconds < 60 ? "s" : "min");
 }

@@ -1,6 +1,7 @@
 /** What is true of a unit right now; each card leads to the page that acts on what it shows. */
 
 import type { CaptureStatus, Reading } from "../../../core/shared/reading.ts";
+import { fpgaText } from "../../../core/shared/versions.ts";
 import { shortNumber } from "../chart/numbers.ts";
 import { t } from "../i18n.ts";
 import { facts, note, table } from "../report/blocks.ts";
@@ -116,7 +117,7 @@ export function createDashboard(context: PageContext): Page {
     const versions = {
       name,
       fw: firmware ?? "?",
-      fpga: fpga === null ? "?" : String(fpga).padStart(4, "0"),
+      fpga: fpga === null ? "?" : fpgaText(fpga),
       drv: driver ?? "?",
     };
     const line = "{name} — SW firmware {fw}, HW firmware {fpga}, driver {drv}";

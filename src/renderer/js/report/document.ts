@@ -2,17 +2,11 @@
 
 import type { ReportDocument } from "../../../core/shared/bridge.ts";
 import type { DeviceInfo } from "../../../core/shared/devices.ts";
+import { escapeMarkup } from "../../../core/shared/markup.ts";
+import { fpgaText } from "../../../core/shared/versions.ts";
 import type { Fact, ReportBlock, ReportCell, TableBlock } from "./blocks.ts";
 
-const ESCAPES: Readonly<Record<string, string>> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-};
-
-const escaped = (text: ReportCell): string =>
-  String(text ?? "").replace(/[&<>"]/g, (sign) => ESCAPES[sign] ?? sign);
+const escaped = (text: ReportCell): string => escapeMarkup(String(text ?? ""));
 
 const heading = (title: string) => (title ? `<h3>${escaped(title)}</h3>` : "");
 
@@ -92,7 +86,7 @@ function identityRows({ dev, appVersion, t = (text) => text }: ReportContents): 
     ["Model", dev?.model],
     ["MAC address", dev?.mac],
     ["Firmware", dev?.firmware],
-    ["Capture engine", dev?.fpga ? String(dev.fpga).padStart(4, "0") : null],
+    ["Capture engine", dev?.fpga ? fpgaText(dev.fpga) : null],
     ["Driver", dev?.driver],
     ["API", dev?.apiVersion],
     ["Manager", appVersion],

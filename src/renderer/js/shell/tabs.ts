@@ -1,5 +1,6 @@
 /** The bar across the top: Home, a tab for each unit, all units at once, and the reports. */
 
+import { fpgaText } from "../../../core/shared/versions.ts";
 import { t } from "../i18n.ts";
 import type { DeviceRecord } from "../types.ts";
 import { el, icon, setText, setTip, shortModel, unitName } from "../ui.ts";
@@ -56,7 +57,7 @@ function unitTab(id: number): UnitTab {
       setText(words, unitName(device));
       // addresses differ at their end: where it is narrow, that is what stays
       label.classList.toggle("address", !device.alias);
-      const build = fpga === null ? "?" : String(fpga).padStart(4, "0");
+      const build = fpga === null ? "?" : fpgaText(fpga);
       const versions = { name, fw: firmware ?? "?", fpga: build };
       setTip(button, t("{name} — SW firmware {fw}, HW firmware {fpga}", versions));
     },

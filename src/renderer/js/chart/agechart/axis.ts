@@ -3,6 +3,7 @@
  * the right edge (now) to 4 at the left edge, and every sample is equally wide on it.
  */
 
+import { clockText } from "../../../../core/shared/clocktext.ts";
 import { fixed } from "../../locale.ts";
 
 export const N_RES = 4;
@@ -81,10 +82,7 @@ export function ageLabel(sec: number): string {
   return `-${fixed(sec / unit, sec % unit === 0 ? 0 : 1)} ${name}`;
 }
 
-export const twoDigits = (value: number): string => String(value).padStart(2, "0");
-
 /** The local time of a place on a chart that was last rebuilt at `rebuildNow`. */
 export function sampleTime(rebuildNow: number, u: number): string {
-  const at = new Date(Math.round((rebuildNow - uToAge(u)) * 1000));
-  return [at.getHours(), at.getMinutes(), at.getSeconds()].map(twoDigits).join(":");
+  return clockText(new Date(Math.round((rebuildNow - uToAge(u)) * 1000)));
 }

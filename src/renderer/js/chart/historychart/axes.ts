@@ -1,8 +1,9 @@
 /** The axes with everything that is written along them, and the capture strip. */
 
+import { clockText, dayText } from "../../../../core/shared/clocktext.ts";
 import { STRIP_DROPS } from "../../capturestrip.ts";
 import { fixed } from "../../locale.ts";
-import { ageLabel, ageToU, BAND_HI, N_RES, stepU, twoDigits } from "../agechart/axis.ts";
+import { ageLabel, ageToU, BAND_HI, N_RES, stepU } from "../agechart/axis.ts";
 import type { HistoryChart } from "../historychart.ts";
 import { shortNumber } from "../numbers.ts";
 import { STRIP_ALPHA, STRIP_H, stripPieces } from "./strip.ts";
@@ -88,14 +89,12 @@ function drawClockAxis(chart: HistoryChart, ctx: CanvasRenderingContext2D): void
     if (place < x + ROOM.left || place > x + w + 1 || place > last - ROOM.apart) continue;
     last = place;
     ctx.fillRect(Math.round(place), y + h, 1, 3);
-    ctx.fillText(clockText(at, rebuildNow, band === 0), place, y + h + 6);
+    ctx.fillText(instantText(at, rebuildNow, band === 0), place, y + h + 6);
   }
 }
 
-function clockText(instant: number, now: number, seconds: boolean): string {
+function instantText(instant: number, now: number, seconds: boolean): string {
   const at = new Date(instant * 1000);
-  const day = `${twoDigits(at.getDate())}/${twoDigits(at.getMonth() + 1)} `;
-  const time = [at.getHours(), at.getMinutes(), ...(seconds ? [at.getSeconds()] : [])];
-  const today = at.getDate() === new Date(now * 1000).getDate();
-  return `${today ? "" : day}${time.map(twoDigits).join(":")}`;
+  const time = clockText(at, seconds ? "s" : "min");
+  return at.getDate() === new Date(now * 1000).getDate() ? time : `${dayText(at)} ${time}`;
 }

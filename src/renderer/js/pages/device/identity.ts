@@ -2,6 +2,7 @@
 
 import type { DeviceInfo } from "../../../../core/shared/devices.ts";
 import type { FirmwareImage } from "../../../../core/shared/unitrecords.ts";
+import { fpgaText } from "../../../../core/shared/versions.ts";
 import type { FlashKind } from "../../fwflash.ts";
 import { t } from "../../i18n.ts";
 import { shortfalls } from "../../requires.ts";
@@ -21,7 +22,7 @@ const USB_MODES: ReadonlyMap<number, string> = new Map([
   [3, "Super Speed"],
 ]);
 
-const buildText = (fpga: number | null) => (fpga === null ? null : String(fpga).padStart(4, "0"));
+const buildText = (fpga: number | null) => (fpga === null ? null : fpgaText(fpga));
 
 const MODEL = { label: "Model", value: (unit: DeviceInfo) => unit.model || unit.name };
 const VARIANT = { label: "Variant", value: (unit: DeviceInfo) => unit.variant };

@@ -1,7 +1,7 @@
 /** A sender's figures, and how they are written. */
 
+import { dayAndClockText } from "../../../../core/shared/clocktext.ts";
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
-import { twoDigits } from "../../chart/agechart/axis.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { clocksToUs } from "./detector.ts";
@@ -55,12 +55,7 @@ export function bytesText(bytes: number): string {
 
 export const percentText = (load: number): string => `${fixed(load, 1)} %`;
 
-/** Local time, day and month first whatever the system's way is. */
-export function dateText(when: number): string {
-  const at = new Date(when * 1000);
-  const day = [at.getDate(), at.getMonth() + 1].map(twoDigits).join("/");
-  return `${day} ${[at.getHours(), at.getMinutes(), at.getSeconds()].map(twoDigits).join(":")}`;
-}
+export const dateText = (when: number): string => dayAndClockText(new Date(when * 1000));
 
 /** From "Bursts" to "Load max". */
 export function figureCells(of: Figures, bpc: number): (string | number)[] {

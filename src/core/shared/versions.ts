@@ -1,0 +1,11 @@
+/** How versions are read and written, by all programs alike. */
+
+/** The numbers of a dotted version; a piece that is none counts as 0. */
+export const versionPieces = (text: string | null | undefined): number[] =>
+  (text ?? "").split(".").map((piece) => Number.parseInt(piece, 10) || 0);
+
+/** A bitstream's version. */
+export const fpgaText = (fpga: number): string => String(fpga).padStart(4, "0");
+
+/** The application's own: a last number of zero is not said. */
+export const shownVersion = (version: string): string => version.replace(/^(\d+\.\d+)\.0$/, "$1");
