@@ -12,7 +12,7 @@ import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 import { SECTIONS_DRIVER, sectionsReady } from "./devicehost/gates.ts";
 import * as features from "./features.ts";
-import { StreamLink } from "./streamlink/reader.ts";
+import { EYE_KEEP_MAX, StreamLink } from "./streamlink/reader.ts";
 
 export { linkReading, pageSummary } from "./streamlink/readings.ts";
 export { StreamLink };
@@ -20,7 +20,6 @@ export { StreamLink };
 /** The bit of the unit's function mask that lets the stream blocks out. */
 const STREAM_BLOCKS = 0x20;
 const REFUSED_WAIT_MS = 30_000;
-const EYE_KEEP_MAX = 4 * 1024 * 1024;
 
 export function streamPoll(entry: UnitEntry, reading: Reading): void {
   const { id, fpga, driver } = entry.info;

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { STILL_WRITING } from "../../core/shared/firmwareupdate.ts";
 import * as capture from "../../main/capture.ts";
 import { die, given, needYes, ranged, textOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
@@ -13,7 +14,6 @@ const IMAGES = [
   { option: "hw", kind: 2, updated: "hw", what: "HW firmware" },
 ] as const;
 
-const WRITING = -13;
 const POLL_MS = 200;
 
 const FAILURES = new Map([
@@ -70,7 +70,7 @@ async function written(
   progress: (percent: number) => void,
 ): Promise<string | null> {
   let now = capture.firmwareUpdateProgress(unit.handle);
-  while (now?.ret === WRITING) {
+  while (now?.ret === STILL_WRITING) {
     progress(now.progress);
     await sleep(POLL_MS);
     now = capture.firmwareUpdateProgress(unit.handle);

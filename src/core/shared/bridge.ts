@@ -5,6 +5,7 @@
 
 import type { CaptureConfig } from "./captureconfig.ts";
 import type { DeviceList } from "./devices.ts";
+import type { UpdateProgress } from "./firmwareupdate.ts";
 import type { DetectorChoice } from "./microburst.ts";
 import type { Event, PerPort, Reading, TunnelStatus } from "./reading.ts";
 import type {
@@ -281,7 +282,7 @@ export interface BridgeMethods {
   fwBundledList(type: number | null, kind: string, role?: string): FirmwareImage[];
   fwPick(): string | null;
   fwStart(id: number, file: string, kind: number): boolean;
-  fwProgress(id: number): { ret: number; progress: number } | null;
+  fwProgress(id: number): UpdateProgress | null;
   recoveryBoot(file: string): number;
 
   pktgenFrameSet(

@@ -1,11 +1,11 @@
 /** Firmware images on their way into a unit. */
 
 import { messageOf } from "../../core/failure.ts";
+import { STILL_WRITING, type UpdateProgress } from "../../core/shared/firmwareupdate.ts";
 import * as firmware from "../firmware.ts";
 import * as fwseal from "../fwseal.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 
-const STILL_WRITING = -13;
 const WATCH_MS = 1000;
 const CANNOT_OPEN = -3;
 const NO_ANSWER = -11;
@@ -72,7 +72,7 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
     },
 
     async fwProgress(id) {
-      const answer = await host.capCall<{ ret: number; progress: number }>(id, "fwUpdateProgress");
+      const answer = await host.capCall<UpdateProgress>(id, "fwUpdateProgress");
       if (answer && answer.ret !== STILL_WRITING) end(id);
       return answer;
     },

@@ -1,6 +1,7 @@
 /** Firmware updates, boards that wait in their boot loader, and erasing a flash. */
 
 import type { RecoveryState } from "../../core/shared/devices.ts";
+import type { UpdateProgress } from "../../core/shared/firmwareupdate.ts";
 import { api, onWorker } from "./library.ts";
 
 export type Flash = "fx3" | "fpga";
@@ -25,7 +26,7 @@ export function firmwareUpdateStart(id: number, file: string, kind = SW_IMAGE): 
 }
 
 /** `ret` is the library's code: -13 while it writes, 0 done, any other a failure. */
-export function firmwareUpdateProgress(id: number): { ret: number; progress: number } | null {
+export function firmwareUpdateProgress(id: number): UpdateProgress | null {
   const progress: [number] = [0];
   const ret = api()?.fwUpdateProgress(id, progress);
   return ret === undefined ? null : { ret, progress: progress[0] };

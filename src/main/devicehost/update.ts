@@ -1,16 +1,10 @@
 /** Writes to a unit's flash. The library does them on its own; nothing here may cut one off. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { STILL_WRITING, type UpdateProgress } from "../../core/shared/firmwareupdate.ts";
 import * as capture from "../capture.ts";
 import { type UnitEntry, units } from "./entry.ts";
 
-export interface UpdateProgress {
-  /** The library's code: it still writes, is done, or why it failed. */
-  ret: number;
-  progress: number;
-}
-
-const STILL_WRITING = -13;
 /** After so long without a question, the window that started the update may be gone. */
 const UNASKED_MS = 5000;
 

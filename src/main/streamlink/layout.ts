@@ -1,5 +1,7 @@
 /** Little-endian records laid out as tables: each field knows where it lies and how it reads. */
 
+import { ipText, macText } from "../capture/convert.ts";
+
 export type Field<Value> = (data: DataView, at: number) => Value;
 
 type Layout = Record<string, Field<unknown>>;
@@ -62,21 +64,17 @@ function many(
 export const reversedMac =
   (offset: number): Field<string> =>
   (data, at) =>
-    reversed(data, at + offset, 6)
-      .map((byte) => byte.toString(16).padStart(2, "0"))
-      .join(":");
+    macText(reversed(data, at + offset, 6));
 
 /** A 16-byte address stored last byte first; one that ends in twelve zeros is an IPv4 address. */
 export const reversedIp =
   (offset: number): Field<string> =>
   (data, at) => {
     const bytes = reversed(data, at + offset, 16);
-    if (bytes.slice(0, 12).every((byte) => byte === 0)) return bytes.slice(12).join(".");
-    const groups = [];
-    for (let i = 0; i < 16; i += 2) {
-      groups.push((((bytes[i] ?? 0) << 8) | (bytes[i + 1] ?? 0)).toString(16));
-    }
-    return groups.join(":");
+    return ipText(
+      bytes,
+      bytes.slice(0, 12).every((byte) => byte === 0),
+    );
   };
 
 function reversed(data: DataView, start: number, length: number): number[] {

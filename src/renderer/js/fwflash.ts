@@ -1,5 +1,6 @@
 /** The one way the window writes firmware into a unit and follows it back. */
 
+import { STILL_WRITING } from "../../core/shared/firmwareupdate.ts";
 import { t } from "./i18n.ts";
 
 export type FlashKind = "fx3" | "fpga";
@@ -52,7 +53,6 @@ const SETTLE_MS = 4000;
 
 const REFUSED = -1;
 const GONE = -4;
-const STILL_WRITING = -13;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 

@@ -58,8 +58,7 @@ export class BandChart extends CanvasChart {
 
   draw(): void {
     const ctx = this.blank();
-    const { left, right, top, bottom } = this.margin;
-    const plot = { x: left, y: top, w: this.w - left - right, h: this.h - top - bottom };
+    const plot = this.inside(this.margin);
     if (!ctx || plot.w <= 0 || plot.h <= 0) return;
     ctx.fillStyle = this.theme.band;
     ctx.fillRect(plot.x, plot.y, plot.w, plot.h);

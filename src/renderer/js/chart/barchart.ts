@@ -5,7 +5,7 @@
 
 import { type BarScale, barScale, shortN } from "./barchart/scale.ts";
 import { line, textTip } from "./ink.ts";
-import { CanvasChart, type ChartColours, font, type Rect } from "./surface.ts";
+import { CanvasChart, type ChartColours, font, type Margin, type Rect } from "./surface.ts";
 
 export interface BarSeries {
   readonly name: string;
@@ -49,7 +49,7 @@ export class BarChart extends CanvasChart {
   readonly empty: string;
   readonly compact: boolean;
   readonly format: (value: number) => string;
-  readonly margin: { readonly left: number; right: number; top: number; bottom: number };
+  readonly margin: Margin;
   /** The category under the pointer; -1 for none. */
   hover = -1;
 
@@ -96,8 +96,7 @@ export class BarChart extends CanvasChart {
   draw(): void {
     this.hover = -1;
     const ctx = this.blank();
-    const { left, right, top, bottom } = this.margin;
-    const plot = { x: left, y: top, w: this.w - left - right, h: this.h - top - bottom };
+    const plot = this.inside(this.margin);
     if (!ctx || plot.w <= 0 || plot.h <= 0) return;
     ctx.fillStyle = this.theme.band;
     ctx.fillRect(plot.x, plot.y, plot.w, plot.h);

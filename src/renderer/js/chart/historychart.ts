@@ -14,7 +14,7 @@ import type {
 import { paint } from "./historychart/paint.ts";
 import { type StripTip, stripTip } from "./historychart/strip.ts";
 import { wholeNumber } from "./numbers.ts";
-import { CanvasChart, type ChartColours, type Place, type Rect } from "./surface.ts";
+import { CanvasChart, type ChartColours, type Margin, type Place, type Rect } from "./surface.ts";
 
 export type {
   ChartMark,
@@ -48,7 +48,7 @@ export class HistoryChart extends CanvasChart {
   readonly format: (value: number, series: number) => string;
   readonly yLabel: string;
   readonly strip: HistoryOptions["strip"];
-  readonly margin: { readonly left: number; right: number; top: number; bottom: number };
+  readonly margin: Margin;
 
   /** Seconds since the epoch: the instant at the right edge. */
   rebuildNow = laggedClock();
@@ -180,8 +180,7 @@ export class HistoryChart extends CanvasChart {
   }
 
   plotRect(): Rect {
-    const { left, right, top, bottom } = this.margin;
-    return { x: left, y: top, w: this.w - left - right, h: this.h - top - bottom };
+    return this.inside(this.margin);
   }
 
   xOf(u: number): number {

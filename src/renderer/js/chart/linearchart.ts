@@ -150,8 +150,7 @@ export class LinearChart extends CanvasChart {
   }
 
   private plotRect(): Rect {
-    const { left, right, top, bottom } = this.margin;
-    return { x: left, y: top, w: this.w - left - right, h: this.h - top - bottom };
+    return this.inside(this.margin);
   }
 
   private xOf(t: number): number {

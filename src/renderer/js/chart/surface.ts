@@ -15,6 +15,13 @@ export interface Rect extends Place {
   readonly h: number;
 }
 
+export interface Margin {
+  readonly left: number;
+  readonly right: number;
+  readonly top: number;
+  readonly bottom: number;
+}
+
 /** `muted` writes the labels of the plain charts, and is the same on both themes. */
 export type ChartColours = ChartTheme & { muted: string };
 
@@ -117,6 +124,11 @@ export abstract class CanvasChart {
 
   /** What is drawn in colours of its own follows before the theme changes. */
   protected recolour(_theme: Partial<ChartColours>): void {}
+
+  /** What a margin leaves of the canvas. */
+  protected inside({ left, right, top, bottom }: Margin): Rect {
+    return { x: left, y: top, w: this.w - left - right, h: this.h - top - bottom };
+  }
 
   abstract draw(): void;
 

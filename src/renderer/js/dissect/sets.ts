@@ -1,14 +1,9 @@
+import type { SegmentSum } from "../frameedit/checksum.ts";
 import { type DissectionContext, type Dissector, data, type FrameNode, push } from "./nodes.ts";
 
 /** What a transport checksum is made from, but for the checksum's own place (`ck`). */
-export interface PseudoHeader {
+export interface PseudoHeader extends Omit<SegmentSum, "ck"> {
   readonly v6: boolean;
-  readonly src: number;
-  readonly dst: number;
-  readonly addrLen: number;
-  readonly proto: number;
-  readonly l4: number;
-  readonly l4Len: number;
 }
 
 /**
