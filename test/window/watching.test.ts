@@ -113,10 +113,13 @@ it("keeps a log that grows under the pointer, filtered by its source", async () 
 
   await w.page.evaluate("globalThis.held = document.querySelector('.logs tbody tr')");
   const burst = Array.from({ length: 600 }, (_, place) => event(5, "Port B", `Line ${place}`));
-  await w.push("onSample", reading(0, { at: first.at + 1000, log: burst.slice(0, 100) }));
+  // the whole log held an event that no reading had brought yet
+  const late = [...log.slice(0, 1), ...burst.slice(0, 100)];
+  await w.push("onSample", reading(0, { at: first.at + 1000, log: late }));
   expect(await w.page.evaluate("held === document.querySelectorAll('.logs tbody tr')[100]")).toBe(
     true,
   );
+  expect(await lines()).toHaveLength(102);
   expect(await w.page.$(".rail-item .dot.busy")).toBeNull();
   await w.push("onSample", reading(0, { at: first.at + 2000, log: burst.slice(100) }));
   expect(await lines()).toHaveLength(500);

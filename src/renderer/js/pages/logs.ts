@@ -1,5 +1,6 @@
 /** What happened to a unit while the Manager watched it. */
 
+import { dayAndClockText } from "../../../core/shared/clocktext.ts";
 import type { Event } from "../../../core/shared/reading.ts";
 import { table as tableBlock } from "../report/blocks.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
@@ -13,18 +14,8 @@ const REPORTED = 120;
 const SOURCES = ["Port A", "Port B", "Capture", "Device"];
 const HEADERS = ["Time", "Source", "Message"];
 
-/** Day and month first, whatever the system's way is. */
-function timeText(at: number): string {
-  const when = new Date(at);
-  const [day, month, hour, minute, second] = [
-    when.getDate(),
-    when.getMonth() + 1,
-    when.getHours(),
-    when.getMinutes(),
-    when.getSeconds(),
-  ].map((figure) => String(figure).padStart(2, "0"));
-  return `${day}/${month} ${hour}:${minute}:${second}`;
-}
+const isSame = (a: Event, b: Event) =>
+  a.at === b.at && a.source === b.source && a.message === b.message;
 
 export function createLogs(context: PageContext): Page {
   const id = context.deviceId();
@@ -35,7 +26,6 @@ export function createLogs(context: PageContext): Page {
     busyWhy: "new lines in the log",
   };
   let events: readonly Event[] = [];
-  let takenAt = 0;
   const off = new Set<string>();
   const drawn = new WeakMap<Event, HTMLTableRowElement>();
 
@@ -83,7 +73,7 @@ export function createLogs(context: PageContext): Page {
     const known = drawn.get(event);
     if (known) return known;
     const { at, source, message } = event;
-    const cells = [el("td", { class: "num" }, timeText(at)), source, message];
+    const cells = [el("td", { class: "num" }, dayAndClockText(new Date(at))), source, message];
     const line = el(
       "tr",
       null,
@@ -103,6 +93,11 @@ export function createLogs(context: PageContext): Page {
   }
   draw();
 
+  async function load(): Promise<void> {
+    events = (await kelvane.logAll(id)) ?? [];
+    draw();
+  }
+
   async function clearLog(): Promise<void> {
     await kelvane.logClear(id);
     events = [];
@@ -115,14 +110,11 @@ export function createLogs(context: PageContext): Page {
     signal,
     available: () => true,
 
-    async mount() {
-      events = (await kelvane.logAll(id)) ?? [];
-      draw();
-    },
+    mount: () => void load(),
 
-    onSample({ at, log }) {
-      const news = at === takenAt ? [] : (log ?? []); // the newest one comes again on showing
-      takenAt = at;
+    onSample({ log = [] }) {
+      // the whole log may hold what the next reading brings, and a shown page gets the newest again
+      const news = log.filter((event) => !events.some((held) => isSame(held, event)));
       if (news.length > 0) {
         events = [...events, ...news].slice(-KEPT);
         if (root.isConnected) draw();
@@ -131,7 +123,8 @@ export function createLogs(context: PageContext): Page {
       if (root.isConnected) signal.busy = false;
     },
 
-    report() {
+    async report() {
+      await load(); // the page may never have been shown
       const lines = passing()
         .slice(-REPORTED)
         .map(({ at, source, message }) => [new Date(at).toLocaleString(), source, message]);
