@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { STILL_WRITING } from "../../core/shared/firmwareupdate.ts";
+import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
 import { die, given, needYes, ranged, textOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
@@ -16,10 +16,10 @@ const IMAGES = [
 
 const POLL_MS = 200;
 
-const FAILURES = new Map([
-  [-14, "cannot open the firmware file"],
-  [-15, "the firmware file is not valid (or not for this device model)"],
-  [-4, "the device went away"],
+const FAILURES = new Map<number, string>([
+  [RESULT.CANNOT_OPEN_FILE, "cannot open the firmware file"],
+  [RESULT.INVALID_FIRMWARE, "the firmware file is not valid (or not for this device model)"],
+  [RESULT.NO_DEVICE, "the device went away"],
 ]);
 
 async function update({ opts, json }: Call): Promise<Answer> {
@@ -70,7 +70,7 @@ async function written(
   progress: (percent: number) => void,
 ): Promise<string | null> {
   let now = capture.firmwareUpdateProgress(unit.handle);
-  while (now?.ret === STILL_WRITING) {
+  while (now?.ret === RESULT.AGAIN) {
     progress(now.progress);
     await sleep(POLL_MS);
     now = capture.firmwareUpdateProgress(unit.handle);

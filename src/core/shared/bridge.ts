@@ -5,7 +5,6 @@
 
 import type { CaptureConfig } from "./captureconfig.ts";
 import type { DeviceList } from "./devices.ts";
-import type { UpdateProgress } from "./firmwareupdate.ts";
 import type { DetectorChoice } from "./microburst.ts";
 import type { Event, PerPort, Reading, TunnelStatus } from "./reading.ts";
 import type {
@@ -18,6 +17,7 @@ import type {
   SfpModule,
   StatisticsV1,
   TypeSelection,
+  UpdateProgress,
 } from "./unitrecords.ts";
 import type {
   CaptureFile,

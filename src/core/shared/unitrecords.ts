@@ -117,6 +117,14 @@ export interface SfpDom {
   rxdBm: number | null;
 }
 
+/** How the write of a unit's firmware stands. */
+export interface UpdateProgress {
+  /** The library's result code: it still writes, is done with 0, or why it failed. */
+  ret: number;
+  /** Percent. */
+  progress: number;
+}
+
 /** One firmware image shipped with the application. */
 export interface FirmwareImage {
   file: string;

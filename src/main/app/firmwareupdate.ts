@@ -1,14 +1,13 @@
 /** Firmware images on their way into a unit. */
 
 import { messageOf } from "../../core/failure.ts";
-import { STILL_WRITING, type UpdateProgress } from "../../core/shared/firmwareupdate.ts";
+import { RESULT } from "../../core/shared/results.ts";
+import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import * as firmware from "../firmware.ts";
 import * as fwseal from "../fwseal.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 
 const WATCH_MS = 1000;
-const CANNOT_OPEN = -3;
-const NO_ANSWER = -11;
 
 export function firmwareHandlers({ shell, host, devices }: AppContext) {
   /** The opened image that is being written to each unit. */
@@ -73,17 +72,17 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
 
     async fwProgress(id) {
       const answer = await host.capCall<UpdateProgress>(id, "fwUpdateProgress");
-      if (answer && answer.ret !== STILL_WRITING) end(id);
+      if (answer && answer.ret !== RESULT.AGAIN) end(id);
       return answer;
     },
 
     /** The device library does this without a unit: the only one here may be the broken one. */
     async recoveryBoot(file) {
       const image = plainFile(file, "recovery");
-      if (image === null) return CANNOT_OPEN;
+      if (image === null) return RESULT.NOT_THERE;
       try {
         const [id = 0] = devices.keys();
-        return (await host.capCall<number>(id, "recoveryBoot", [image])) ?? NO_ANSWER;
+        return (await host.capCall<number>(id, "recoveryBoot", [image])) ?? RESULT.NOT_IMPLEMENTED;
       } finally {
         if (image !== file) fwseal.release(image);
       }

@@ -1,6 +1,7 @@
 /** Cable tests of the copper and of the single-pair ports. */
 
 import type { PerPort } from "../../core/shared/reading.ts";
+import { RESULT } from "../../core/shared/results.ts";
 import { api, onWorker } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
 
@@ -19,8 +20,6 @@ export interface CableDiag {
   version: number;
   ports: PerPort<CableDiagPort>;
 }
-
-const FAILED = -1;
 
 /** Tests the four pairs of a copper port, which takes up to half a minute. */
 export async function cableTest1G(id: number, port: number): Promise<CableTest | null> {
@@ -53,5 +52,5 @@ export function startCableTest(id: number, port: number): boolean {
  * library holds the unit's PHY handling until then. Answers the library's code.
  */
 export function t1lTestMode(id: number, port: number, mode: number): number {
-  return api()?.t1lTestMode(id, port >>> 0, mode >>> 0) ?? FAILED;
+  return api()?.t1lTestMode(id, port >>> 0, mode >>> 0) ?? RESULT.FAILED;
 }

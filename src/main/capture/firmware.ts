@@ -1,13 +1,11 @@
 /** Firmware updates, boards that wait in their boot loader, and erasing a flash. */
 
 import type { RecoveryState } from "../../core/shared/devices.ts";
-import type { UpdateProgress } from "../../core/shared/firmwareupdate.ts";
+import { RESULT } from "../../core/shared/results.ts";
+import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import { api, onWorker } from "./library.ts";
 
 export type Flash = "fx3" | "fpga";
-
-const FAILED = -1;
-const NOT_IMPLEMENTED = -11;
 
 const CONTAINER = 0;
 const SW_IMAGE = 1;
@@ -25,7 +23,6 @@ export function firmwareUpdateStart(id: number, file: string, kind = SW_IMAGE): 
   }
 }
 
-/** `ret` is the library's code: -13 while it writes, 0 done, any other a failure. */
 export function firmwareUpdateProgress(id: number): UpdateProgress | null {
   const progress: [number] = [0];
   const ret = api()?.fwUpdateProgress(id, progress);
@@ -48,9 +45,9 @@ export function recoveryPresent(): RecoveryState {
 /** Boots an image into such a board's RAM and answers the library's code. */
 export function recoveryBoot(image: string): number {
   try {
-    return api()?.recoveryBoot(image) ?? NOT_IMPLEMENTED;
+    return api()?.recoveryBoot(image) ?? RESULT.NOT_IMPLEMENTED;
   } catch {
-    return FAILED;
+    return RESULT.FAILED;
   }
 }
 

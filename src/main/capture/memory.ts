@@ -3,12 +3,11 @@
  * capture, and the blocks of statistics and detector figures that travel with the frames.
  */
 
+import { RESULT } from "../../core/shared/results.ts";
 import type { Functions } from "./functions.ts";
 import { api } from "./library.ts";
 
 const PCAPNG = 0;
-const UNSUPPORTED = -5;
-const NOT_READY = -12;
 
 /** The library fills a buffer of this size at most. */
 const MEM_BUF_LEN = 16384 * 4 * 8;
@@ -28,7 +27,7 @@ export function memStop(id: number): boolean {
 
 /** The pcapng bytes ready now, none when nothing waits; null when the capture or unit is gone. */
 export function memGet(id: number): Buffer | null {
-  return take(api()?.mcGet, id, memBuf, NOT_READY);
+  return take(api()?.mcGet, id, memBuf, RESULT.NOT_READY);
 }
 
 /** The section header that a memory capture or a mirror starts with. */
@@ -45,8 +44,8 @@ export function mirrorStart(id: number): "ok" | "unsupported" | false {
   if (!calls) {
     return false;
   }
-  const code = calls.mirrorStart?.(id) ?? UNSUPPORTED;
-  if (code === UNSUPPORTED) {
+  const code = calls.mirrorStart?.(id) ?? RESULT.UNSUPPORTED;
+  if (code === RESULT.UNSUPPORTED) {
     return "unsupported";
   }
   return code === 0 ? "ok" : false;

@@ -3,6 +3,7 @@
  * and the stage that cuts the tunnel's headers off. Both are set for each port.
  */
 
+import { RESULT } from "../../core/shared/results.ts";
 import { flag, padded } from "./convert.ts";
 import { api } from "./library.ts";
 import { blank } from "./records.ts";
@@ -51,13 +52,12 @@ export interface TunnelCut {
   misses: number;
 }
 
-const UNSUPPORTED = -5;
 const MAX_RULES = 16;
 const HEADER_LENGTH = 14;
 
 /** True when done, null when the unit or library cannot, false when it refused. */
 function outcome(code: number | undefined): boolean | null {
-  return code === undefined || code === UNSUPPORTED ? null : code === 0;
+  return code === undefined || code === RESULT.UNSUPPORTED ? null : code === 0;
 }
 
 /**

@@ -5,6 +5,7 @@
 
 import { messageOf } from "../../core/failure.ts";
 import * as memcapture from "../../core/memcapture.ts";
+import { RESULT } from "../../core/shared/results.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
@@ -102,9 +103,6 @@ const WRITES = table<OnHandle>({
   antennaDelaySet: capture.setAntennaDelay,
 });
 
-/** These answer the library's own code. */
-const T1L_FAILED = -1;
-
 export async function captureCall(
   entry: UnitEntry | undefined,
   op: string,
@@ -116,7 +114,7 @@ export async function captureCall(
   const given = args as never[];
   const onUnit = ON_UNIT.get(op);
   if (onUnit) return onUnit(entry, ...given);
-  if (op === "t1lTestMode") return onHandle(entry, capture.t1lTestMode, given, T1L_FAILED);
+  if (op === "t1lTestMode") return onHandle(entry, capture.t1lTestMode, given, RESULT.FAILED);
   const read = READS.get(op);
   if (read) return onHandle(entry, read, given, null);
   const write = WRITES.get(op);

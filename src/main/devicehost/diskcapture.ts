@@ -3,6 +3,7 @@
 import { messageOf } from "../../core/failure.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
+import { RESULT } from "../../core/shared/results.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import { captureMetadata } from "./capturetexts.ts";
@@ -11,8 +12,6 @@ import { META_DRIVER } from "./gates.ts";
 
 const CACHE_BYTES = 512 * 1024 * 1024;
 const FORMAT_PCAPNG = 0;
-/** The library's result code when it cannot create the file. */
-const CANNOT_CREATE_FILE = -6;
 
 export type DiskCapture = Partial<CaptureConfig> & { comment?: string };
 
@@ -125,7 +124,7 @@ function driverOf({ info }: UnitEntry): string {
 
 function refusal(code: number | undefined, config: DiskCapture): string {
   const reason =
-    code === CANNOT_CREATE_FILE
+    code === RESULT.CANNOT_CREATE_FILE
       ? "cannot create the capture file - check the folder, permissions, or a file open in another program"
       : `capture engine refused to start (error ${code ?? "?"})`;
   const pattern = config.pattern || DEFAULT_PATTERN;

@@ -1,7 +1,8 @@
 /** Writes to a unit's flash. The library does them on its own; nothing here may cut one off. */
 
 import { setTimeout as sleep } from "node:timers/promises";
-import { STILL_WRITING, type UpdateProgress } from "../../core/shared/firmwareupdate.ts";
+import { RESULT } from "../../core/shared/results.ts";
+import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 import { type UnitEntry, units } from "./entry.ts";
 
@@ -27,7 +28,7 @@ export function updateProgress(entry: UnitEntry, handle: number): UpdateProgress
 
 function askProgress(entry: UnitEntry, handle: number): UpdateProgress | null {
   const answer = capture.firmwareUpdateProgress(handle);
-  if (answer && answer.ret !== STILL_WRITING) entry.updating = false;
+  if (answer && answer.ret !== RESULT.AGAIN) entry.updating = false;
   return answer;
 }
 

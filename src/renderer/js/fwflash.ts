@@ -1,6 +1,6 @@
 /** The one way the window writes firmware into a unit and follows it back. */
 
-import { STILL_WRITING } from "../../core/shared/firmwareupdate.ts";
+import { RESULT } from "../../core/shared/results.ts";
 import { t } from "./i18n.ts";
 
 export type FlashKind = "fx3" | "fpga";
@@ -37,22 +37,19 @@ export interface FlashResult {
 }
 
 export const FW_ERR: ReadonlyMap<number, string> = new Map([
-  [-1, "the device refused it"],
-  [-4, "the device went away"],
-  [-5, "this model does not support the update"],
-  [-14, "the file could not be opened"],
-  [-15, "that file is not an update container for this model"],
-  [-16, "the update never started"],
-  [-17, "out of memory"],
+  [RESULT.FAILED, "the device refused it"],
+  [RESULT.NO_DEVICE, "the device went away"],
+  [RESULT.UNSUPPORTED, "this model does not support the update"],
+  [RESULT.CANNOT_OPEN_FILE, "the file could not be opened"],
+  [RESULT.INVALID_FIRMWARE, "that file is not an update container for this model"],
+  [RESULT.NOT_STARTED, "the update never started"],
+  [RESULT.NO_MEMORY, "out of memory"],
 ]);
 
 const LOOK_MS = 500;
 const SILENCE_MS = 60_000;
 const BACK_MS = 25_000;
 const SETTLE_MS = 4000;
-
-const REFUSED = -1;
-const GONE = -4;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
@@ -70,7 +67,7 @@ export async function flashFirmware(options: FlashOptions): Promise<FlashResult>
   progress(0);
   if (!(await asked(kelvane.fwStart(deviceId, path, kind === "fpga" ? 2 : 1)))) {
     say("refused", "bad");
-    return { ok: false, ret: REFUSED, rebooted: false };
+    return { ok: false, ret: RESULT.FAILED, rebooted: false };
   }
   // the flash is erased first, for half a minute in which the bar stands still
   say("erasing the flash…", "subtitle");
@@ -136,11 +133,11 @@ async function followWrite(
     const answer = await asked(kelvane.fwProgress(id));
     if (!answer) {
       silentSince ??= Date.now();
-      if (Date.now() - silentSince > SILENCE_MS) return GONE;
+      if (Date.now() - silentSince > SILENCE_MS) return RESULT.NO_DEVICE;
       continue;
     }
     silentSince = null;
-    if (answer.ret !== STILL_WRITING) return answer.ret;
+    if (answer.ret !== RESULT.AGAIN) return answer.ret;
     if (answer.progress > 0 && !writing) {
       writing = true;
       onWriting();

@@ -4,6 +4,7 @@
  * last words have been read.
  */
 
+import { RESULT } from "../../../core/shared/results.ts";
 import { flashFirmware } from "../fwflash.ts";
 import { t } from "../i18n.ts";
 import { card, el, setText } from "../ui.ts";
@@ -14,10 +15,13 @@ const REAPPEAR_MS = 20_000;
 const LOOK_MS = 500;
 
 const BOOT_ERRORS: ReadonlyMap<number, string> = new Map([
-  [-3, "the image could not be read, or is not a firmware image"],
-  [-4, "the boot loader is no longer on the bus - replug the unit and try again"],
-  [-1, "the board refused the download"],
-  [-11, "the Kelvane library is not answering - restart the Manager and try again"],
+  [RESULT.NOT_THERE, "the image could not be read, or is not a firmware image"],
+  [RESULT.NO_DEVICE, "the boot loader is no longer on the bus - replug the unit and try again"],
+  [RESULT.FAILED, "the board refused the download"],
+  [
+    RESULT.NOT_IMPLEMENTED,
+    "the Kelvane library is not answering - restart the Manager and try again",
+  ],
 ]);
 
 interface Message {
