@@ -13,6 +13,8 @@ const file = (name: string) => join(folder, name);
 const image = bitstream(495, false, [12]);
 
 beforeAll(() => {
+  // Other programs open their images in the system's own.
+  process.env.TMPDIR = folder;
   process.env.KELVANE_FIRMWARE_KEY = file("firmware.key");
   fwseal.ensureKey();
   writeFileSync(file("image.bit.KVF"), fwseal.seal(image));
@@ -31,7 +33,6 @@ const openImages = () => {
 };
 
 test("a sealed image is written open, and no open copy stays", async () => {
-  const before = openImages();
   const { code, output } = await run(`update --hw ${file("image.bit.KVF")}`);
   expect({ code, last: output.split("\n").at(-2) }).toEqual({
     code: 0,
@@ -44,7 +45,7 @@ test("a sealed image is written open, and no open copy stays", async () => {
   );
   useScenario("loader");
   expect(await answer(`recovery boot ${file("boot.img.kvf")}`)).toEqual({ booted: true });
-  expect(openImages()).toEqual(before);
+  expect(openImages()).toEqual([]);
 });
 
 test("an update that fails says why", async () => {
