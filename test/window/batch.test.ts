@@ -65,7 +65,11 @@ it("starts captures before generators, and stops them after", async () => {
   await pickAll();
   await w.page.click(START, { count: 2 });
   await ready();
-  expect(asked()).toEqual(["captureStart 1", "captureStart 2", "pktgenStatus start"]);
+  const starts = ["captureStart 1", "captureStart 2", "pktgenStatus start"];
+  expect(asked()).toEqual(starts);
+  await w.page.click(START); // nothing is started anew before a reading shows that it runs
+  await ready();
+  expect(asked()).toEqual([...starts, "pktgenStatus start"]);
   expect(await states()).toEqual([
     "Generating",
     "Idle",

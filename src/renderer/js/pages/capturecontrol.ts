@@ -1,6 +1,7 @@
 /** All units on one screen, started and stopped together. */
 
 import { DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
+import { messageOf } from "../../../core/shared/failure.ts";
 import { t } from "../i18n.ts";
 import { rememberCapture } from "../lastcapture.ts";
 import { shortfalls } from "../requires.ts";
@@ -18,9 +19,6 @@ import {
 /** Holds over another id after a replug. */
 const keyOf = ({ mac, id }: DeviceRecord) => mac ?? String(id);
 
-const reasonOf = (failure: unknown) =>
-  failure instanceof Error ? failure.message : String(failure);
-
 export function createCaptureControl({ devices, generatorOf }: BatchContext): BatchView {
   /** In the order of picking. */
   const selection = new Set<string>();
@@ -28,6 +26,8 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
   const errors = new Map<number, string>();
   /** What was learnt here, and no reading has told yet. */
   const ahead = new Map<number, boolean>();
+  /** When a capture was started that no reading has shown yet: a second start would break it off. */
+  const begun = new Map<number, number>();
   const asking = new Set<number>();
   let mounted = false;
   let busy = false;
@@ -138,15 +138,16 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
         errors.set(id, `${versions} ${t("Update the device first: see the Device page.")}`);
       } else if (!config) {
         await drive(device, "startAll");
-      } else if (!stateOf(device).running) {
+      } else if (!stateOf(device).running && !begun.has(id)) {
         errors.delete(id);
         const { error } = await kelvane
           .captureStart(id, config)
-          .catch((failure: unknown) => ({ error: reasonOf(failure) }));
+          .catch((failure: unknown) => ({ error: messageOf(failure) }));
         if (error) errors.set(id, error);
-        else if (mac) {
+        else {
+          begun.set(id, Date.now());
           const { directory, pattern } = config;
-          rememberCapture(mac, { directory, pattern: pattern || DEFAULT_PATTERN });
+          if (mac) rememberCapture(mac, { directory, pattern: pattern || DEFAULT_PATTERN });
         }
       }
       refresh();
@@ -159,6 +160,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       else {
         await kelvane.captureStop(device.id);
         errors.delete(device.id);
+        begun.delete(device.id);
         ahead.set(device.id, false);
       }
       refresh();
@@ -174,7 +176,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       ahead.set(id, engine.anyRunning());
     } catch (failure) {
       ahead.set(id, false);
-      errors.set(id, reasonOf(failure));
+      errors.set(id, messageOf(failure));
     }
   }
 
@@ -203,6 +205,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
     mount() {
       mounted = true;
       ahead.clear();
+      begun.clear();
       refresh();
     },
 
@@ -210,7 +213,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       mounted = false;
     },
 
-    onSample({ id, capture, captureState }) {
+    onSample({ id, at, capture, captureState }) {
       const device = devices().find((each) => each.id === id);
       if (!mounted || !device) return;
       if (isGenerator(device)) {
@@ -219,6 +222,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       }
       if (capture === undefined && captureState === undefined) return;
       ahead.delete(id);
+      if (at >= (begun.get(id) ?? 0)) begun.delete(id);
       if (device.running) errors.delete(id);
       draw(device);
     },
