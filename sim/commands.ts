@@ -1,6 +1,7 @@
 /** The command line of the simulated units. */
 
 import { parseArgs } from "node:util";
+import { messageOf } from "../src/core/shared/failure.ts";
 import { captureToDisk } from "./diskcapture.ts";
 import { playCapture, saveSent } from "./framefiles.ts";
 import { writeImages } from "./images.ts";
@@ -162,7 +163,7 @@ export async function runCommand(args: string[]): Promise<number> {
   } catch (error) {
     // The library has told the reason of a refusal itself.
     if (!(error instanceof Refused)) {
-      process.stderr.write(`${error instanceof Error ? error.message : error}\n`);
+      process.stderr.write(`${messageOf(error)}\n`);
     }
     return 1;
   }

@@ -3,6 +3,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { appRoot } from "../src/core/approot.ts";
+import { messageOf } from "../src/core/shared/failure.ts";
 import { simAdd, simFail, simPlug, simReset, simSet, simUnits, simUnplug } from "./library.ts";
 
 type Keys = Record<string, string | number>;
@@ -64,7 +65,7 @@ export function readScenario(nameOrFile: string): Scenario {
   try {
     scenario = JSON.parse(readFileSync(path, "utf8"));
   } catch (error) {
-    throw new Error(`${path}: ${error instanceof Error ? error.message : error}`);
+    throw new Error(`${path}: ${messageOf(error)}`);
   }
   const unknown = Object.keys(scenario).find((word) => !(word in WORDS));
   if (unknown !== undefined) throw new Error(`${path}: unknown word "${unknown}"`);

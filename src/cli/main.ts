@@ -1,5 +1,6 @@
 /** The process of the tool: what surrounds a run. */
 
+import { messageOf } from "../core/shared/failure.ts";
 import { main } from "./frame.ts";
 import { flushed, guardOutput } from "./output.ts";
 import { toolArguments, UNDER_MANAGER } from "./stdin.ts";
@@ -15,7 +16,7 @@ try {
   // A command can have recorded a failure of its own already.
   process.exitCode = (await main(toolArguments())) || process.exitCode;
 } catch (error) {
-  console.error(error instanceof Error ? error.message : String(error));
+  console.error(messageOf(error));
   process.exitCode = 1;
   await end();
 }

@@ -1,3 +1,1 @@
-/** What a failure says for itself. */
-export const messageOf = (failure: unknown): string =>
-  failure instanceof Error ? failure.message : String(failure);
+export { messageOf } from "./shared/failure.ts";

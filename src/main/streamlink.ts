@@ -4,7 +4,7 @@
  */
 
 import { appendFileSync } from "node:fs";
-import { messageOf } from "../core/failure.ts";
+import { messageOf } from "../core/shared/failure.ts";
 import type { StreamState } from "../core/shared/microburst.ts";
 import type { Reading } from "../core/shared/reading.ts";
 import * as capture from "./capture.ts";

@@ -1,7 +1,7 @@
 /** The shell's end of a page's line: answers its calls and pushes to it, across page loads. */
 
 import type { CDPSession } from "puppeteer-core";
-import { messageOf } from "../core/failure.ts";
+import { messageOf } from "../core/shared/failure.ts";
 import { BYTES, ORIGIN, type PortCall, type PortMessage } from "./page/port.ts";
 
 export interface Bridge {

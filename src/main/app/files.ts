@@ -3,8 +3,8 @@
 import { existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join, normalize, resolve } from "node:path";
 import { appRoot } from "../../core/approot.ts";
-import { messageOf } from "../../core/failure.ts";
 import type { Done } from "../../core/shared/bridge.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import type { Event } from "../../core/shared/reading.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 

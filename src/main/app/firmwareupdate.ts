@@ -1,6 +1,6 @@
 /** Firmware images on their way into a unit. */
 
-import { messageOf } from "../../core/failure.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import * as firmware from "../firmware.ts";

@@ -2,8 +2,8 @@
 
 import { readFile, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { messageOf } from "../../core/failure.ts";
 import type { ImportedFrames, Refused } from "../../core/shared/bridge.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import * as pktgen from "../pktgen.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 

@@ -2,9 +2,9 @@
 
 import type { ChildProcess } from "node:child_process";
 import type { Readable } from "node:stream";
-import { messageOf } from "../../core/failure.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
 import type { DeviceList } from "../../core/shared/devices.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import type { HostCall, HostMessage, HostReply } from "../devicehost/messages.ts";
 import { deser, ser } from "../wire.ts";
 import type { DeviceProxy, HostCalls, KnownDevice } from "./context.ts";

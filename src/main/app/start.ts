@@ -3,7 +3,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
-import { messageOf } from "../../core/failure.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import { createShell } from "../../shell/browsershell.ts";
 import type { ShellWindow } from "../../shell/shell.ts";
 import * as fwseal from "../fwseal.ts";

@@ -2,7 +2,7 @@
 
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { messageOf } from "../../core/failure.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import { privateFolder, replaceFile } from "../../core/tempfiles.ts";
 import { pcapngWrite } from "../pktgen.ts";
 import * as wireshark from "../wireshark.ts";

@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import { installCallLog } from "./calllog.ts";
 import {
   declareFunctions,
@@ -63,7 +64,7 @@ export function bind(): boolean {
       loadError = undefined;
       return true;
     } catch (error) {
-      reasons.push(`${place}: ${error instanceof Error ? error.message : error}`);
+      reasons.push(`${place}: ${messageOf(error)}`);
     }
   }
   // A bare name proves no file, so when nothing else was found there is no library at all.

@@ -1,7 +1,7 @@
 /** What the application process can ask of the host, by the kind of the call. */
 
 import { setImmediate as afterReply } from "node:timers/promises";
-import { messageOf } from "../../core/failure.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";

@@ -3,8 +3,8 @@
  * the device library wants its own handle for.
  */
 
-import { messageOf } from "../../core/failure.ts";
 import * as memcapture from "../../core/memcapture.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as tunnelend from "../../core/tunnelend.ts";

@@ -1,9 +1,9 @@
 /** The Diagnostic page's calls: the GPS receiver, the sync source and the timestamp monitor. */
 
 import { setTimeout as sleep } from "node:timers/promises";
-import { messageOf } from "../../core/failure.ts";
 import { GpsState, readRaw } from "../../core/gpsnmea.ts";
 import * as memcapture from "../../core/memcapture.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import {
   type MonitorConfig,
   OVERRIDE_FPGA,

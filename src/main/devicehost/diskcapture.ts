@@ -1,8 +1,8 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
-import { messageOf } from "../../core/failure.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";

@@ -1,6 +1,6 @@
 /** What the host process has one of: its channel, its clock, and the guard its timers run in. */
 
-import { messageOf } from "../../core/failure.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import { koffi } from "../capture/native.ts";
 import type { HostMessage } from "./messages.ts";
 

@@ -2,7 +2,7 @@
 
 import { existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { messageOf } from "../../core/failure.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import type { PiecesChange, WiresharkPiece, WiresharkStatus } from "../../core/shared/wireshark.ts";
 import { fileState, isFile, namesIn, type PieceState, putInPlace } from "./copies.ts";
 import {

@@ -2,6 +2,7 @@
 
 import { RESULT } from "../../core/shared/results.ts";
 import { t } from "./i18n.ts";
+import { pause } from "./pause.ts";
 
 export type FlashKind = "fx3" | "fpga";
 
@@ -50,8 +51,6 @@ const LOOK_MS = 500;
 const SILENCE_MS = 60_000;
 const BACK_MS = 25_000;
 const SETTLE_MS = 4000;
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** The bridge's answer, or null in place of a failure. */
 const asked = <Answer>(call: Promise<Answer>) => call.catch(() => null);

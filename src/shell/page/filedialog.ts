@@ -1,5 +1,6 @@
 /** The file dialog, drawn over the page: files to open, a name to save under, or a folder. */
 
+import { messageOf } from "../../core/shared/failure.ts";
 import type { FileFilter } from "../shell.ts";
 import { make } from "./element.ts";
 import styles from "./filedialog.css";
@@ -214,7 +215,7 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     try {
       await work();
     } catch (error) {
-      complaint.textContent = error instanceof Error ? error.message : String(error);
+      complaint.textContent = messageOf(error);
     }
   }
 

@@ -1,6 +1,7 @@
 /** Sets up, starts and watches a unit's capture to disk. */
 
 import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
+import { messageOf } from "../../../core/shared/failure.ts";
 import { loadCaptureConfig, saveCaptureConfig } from "../captureconfig.ts";
 import { createCapturePlan } from "../captureplan.ts";
 import { rememberCapture } from "../lastcapture.ts";
@@ -67,7 +68,7 @@ export function createCapture(context: PageContext): CapturePage {
     const config = store();
     const directory = config.directory || ((await kelvane.defaultDir().catch(() => "")) ?? "");
     const { error } = await kelvane.captureStart(id, config).catch((failure) => ({
-      error: failure instanceof Error ? failure.message : String(failure),
+      error: messageOf(failure),
     }));
     if (error) status.refuse(error);
     else if (mac) rememberCapture(mac, { directory, pattern: config.pattern });

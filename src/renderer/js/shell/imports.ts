@@ -1,6 +1,7 @@
 /** Frames that Wireshark hands over, on their way to a unit that can generate them. */
 
 import { t } from "../i18n.ts";
+import { pause } from "../pause.ts";
 import type { DeviceRecord } from "../types.ts";
 import { chooseDialog, shortModel } from "../ui.ts";
 import { shell } from "./state.ts";
@@ -59,7 +60,7 @@ async function findGenerators(): Promise<readonly DeviceRecord[]> {
   for (let look = 0; look < LOOKS; look++) {
     const found = shell.devices.filter(({ fpgaKind }) => fpgaKind === "generator");
     if (found.length > 0) return found;
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    await pause(LOOK_MS);
   }
   return [];
 }

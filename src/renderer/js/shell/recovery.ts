@@ -4,9 +4,11 @@
  * last words have been read.
  */
 
+import { messageOf } from "../../../core/shared/failure.ts";
 import { RESULT } from "../../../core/shared/results.ts";
 import { flashFirmware } from "../fwflash.ts";
 import { t } from "../i18n.ts";
+import { pause } from "../pause.ts";
 import { card, el, setText } from "../ui.ts";
 import { listedUnit, perLanguage, redraw, shell } from "./state.ts";
 
@@ -86,7 +88,7 @@ async function recover(): Promise<void> {
   try {
     await recoverBoot();
   } catch (error) {
-    say(error instanceof Error ? error.message : String(error), "bad");
+    say(messageOf(error), "bad");
   }
   running = false;
   redraw();
@@ -151,6 +153,6 @@ async function waitForNewDevice(known: ReadonlySet<number>, ms: number): Promise
     const found = shell.devices.find(({ id }) => !known.has(id));
     if (found) return found.id;
     if (Date.now() > deadline) return null;
-    await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    await pause(LOOK_MS);
   }
 }

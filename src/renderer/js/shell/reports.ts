@@ -1,5 +1,6 @@
 /** The Report control: what the pages show, as one PDF or one HTML file. */
 
+import { messageOf } from "../../../core/shared/failure.ts";
 import { t } from "../i18n.ts";
 import { buildDocument, type ReportSection, renderBlocks } from "../report.ts";
 import type { Page } from "../types.ts";
@@ -45,14 +46,16 @@ const control = perLanguage(() => {
   const root = el("div", { class: "report-control" }, button, menu);
 
   const open = (on: boolean) => {
+    if (!on && menu.contains(document.activeElement)) button.focus();
     menu.hidden = !on;
     button.ariaExpanded = String(on);
   };
   button.addEventListener("click", () => open(menu.hidden && !shell.locked));
   root.addEventListener("keydown", ({ key }) => {
-    if (key !== "Escape" || menu.hidden) return;
-    open(false);
-    button.focus();
+    if (key === "Escape") open(false);
+  });
+  root.addEventListener("focusout", ({ relatedTarget }) => {
+    if (relatedTarget instanceof Node && !root.contains(relatedTarget)) open(false);
   });
   return { root, word, button, open };
 });
@@ -120,7 +123,7 @@ export async function exportReport(
   } catch (error) {
     console.error("[report]", error);
     say("Report");
-    return { error: error instanceof Error ? error.message : String(error) };
+    return { error: messageOf(error) };
   } finally {
     reporting = false;
   }

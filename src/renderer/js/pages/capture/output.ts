@@ -2,6 +2,7 @@
 
 import type { Done } from "../../../../core/shared/bridge.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../../../core/shared/captureconfig.ts";
+import { messageOf } from "../../../../core/shared/failure.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import type { DeviceRecord } from "../../types.ts";
@@ -24,7 +25,7 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
         const answer = await whileDisabled(button, ask);
         setText(note, answer?.error ? t(answer.error) : "");
       } catch (error) {
-        setText(note, error instanceof Error ? error.message : String(error));
+        setText(note, messageOf(error));
       }
     });
     return button;
