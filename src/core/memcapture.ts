@@ -188,6 +188,16 @@ export function memStop(unit: CaptureUnit): Promise<boolean> {
 }
 
 /**
+ * For a process that ends: what it captures would stay armed in the unit and read as the leftover of
+ * a program that died.
+ */
+export function memAbandon(unit: CaptureUnit): void {
+  const { mac } = unit.info;
+  if (hasHandle(unit.ddHandle) && ownsCapture(mac, unit)) capture.memStop(unit.ddHandle);
+  lock.release(mac);
+}
+
+/**
  * What was read of a fresh stream while no block had begun in it. Blocks are cut anywhere between
  * two reads, so over running traffic the discard ends within one, and whoever reads on from there
  * would take every further piece for garbage.

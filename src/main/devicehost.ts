@@ -3,8 +3,8 @@
  * blocks, and all of that happens here, so that the application and its window never wait.
  */
 
-import * as capturelock from "../core/capturelock.ts";
 import { messageOf } from "../core/failure.ts";
+import * as memcapture from "../core/memcapture.ts";
 import * as capture from "./capture.ts";
 import { answer } from "./devicehost/calls.ts";
 import { endMonitors } from "./devicehost/diag.ts";
@@ -59,15 +59,15 @@ async function serve(call: HostCall): Promise<void> {
 let quitting = false;
 
 /**
- * Captures to disk and writes to a unit's flash come to their end; nothing else keeps the units from
- * the next host, which may be there already.
+ * Captures and writes to a unit's flash come to their end; nothing else keeps the units from the
+ * next host, which may be there already.
  */
 async function quit(): Promise<void> {
   if (quitting) return;
   quitting = true;
   safe(stopCaptures, "stopping captures")();
   await endMonitors();
-  for (const { info } of units.values()) capturelock.release(info.mac);
+  for (const entry of units.values()) memcapture.memAbandon(entry);
   await writesEnded(LAST_WRITE_MS);
   exitNow();
 }

@@ -13,10 +13,13 @@ export class Manager {
   /** New objects at every call; who keeps units across calls keeps the first object of each id. */
   list(): Device[] {
     if (!this.available()) return [];
-    return this.ctrl.ids().flatMap((id) => {
-      const family = this.ctrl.familyOf(id);
-      return family === null ? [] : [new Device(this.ctrl, id, family)];
-    });
+    return this.ctrl.ids().flatMap((id) => this.find(id) ?? []);
+  }
+
+  /** A new object of one unit alone; null while it does not tell its family. */
+  find(id: number): Device | null {
+    const family = this.ctrl.familyOf(id);
+    return family === null ? null : new Device(this.ctrl, id, family);
   }
 
   close(): void {

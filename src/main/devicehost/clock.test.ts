@@ -2,6 +2,9 @@ import { createSocket, type Socket } from "node:dgram";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
 import { sntpQuery, timingTimeFor } from "./clock.ts";
 
+/** Of this process alone, so that the test can run beside itself. */
+const SERVER = `127.1.${(process.pid >> 8) & 0xff}.${process.pid & 0xff || 1}`;
+
 /** 2026-12-30 12:00:00 UTC since 1900. */
 const NOON = 1798632000 + 2208988800;
 
@@ -41,7 +44,7 @@ describe.skipIf(!port123)("against a server", () => {
       expect(request).toEqual(Buffer.from([0x23, ...Array(47).fill(0)]));
       for (const reply of replies) reply(from.port);
     });
-    await new Promise<void>((done) => server.bind(123, "127.0.0.1", done));
+    await new Promise<void>((done) => server.bind(123, SERVER, done));
   });
   afterEach(() => {
     server.close();
@@ -59,7 +62,7 @@ describe.skipIf(!port123)("against a server", () => {
       fromServer(answer(1, 0, { mode: 3 })),
       (port) => setTimeout(() => fromServer(answer(NOON, 0xffffffff))(port), 30),
     ];
-    expect(await timingTimeFor("ntp", { host: " 127.0.0.1 ", bind: "127.0.0.1" })).toEqual({
+    expect(await timingTimeFor("ntp", { host: ` ${SERVER} `, bind: "127.0.0.1" })).toEqual({
       source: 5,
       sec: 1798632000,
       nsec: 999_999_999,
@@ -71,12 +74,12 @@ describe.skipIf(!port123)("against a server", () => {
     ["SNTP server sent no time", answer(0, 5)],
   ])("%s", async (text, datagram) => {
     replies = [fromServer(datagram), fromServer(answer(NOON, 0))];
-    await expect(sntpQuery("127.0.0.1")).rejects.toThrow(text);
+    await expect(sntpQuery(SERVER)).rejects.toThrow(text);
   });
 
   test("silence names the server, an address the host lacks gives the system's error", async () => {
-    await expect(sntpQuery("127.0.0.1", undefined, 50)).rejects.toThrow("no answer from 127.0.0.1");
-    await expect(sntpQuery("127.0.0.1", "203.0.113.7")).rejects.toThrow("EADDRNOTAVAIL");
+    await expect(sntpQuery(SERVER, undefined, 50)).rejects.toThrow(`no answer from ${SERVER}`);
+    await expect(sntpQuery(SERVER, "203.0.113.7")).rejects.toThrow("EADDRNOTAVAIL");
   });
 });
 
@@ -85,6 +88,6 @@ function canServe(): Promise<boolean> {
   const socket = createSocket("udp4");
   return new Promise((resolve) => {
     socket.on("error", () => resolve(false));
-    socket.bind(123, "127.0.0.1", () => socket.close(() => resolve(true)));
+    socket.bind(123, SERVER, () => socket.close(() => resolve(true)));
   });
 }

@@ -4,7 +4,14 @@ import { type UnitEntry, units } from "./entry.ts";
 import { post } from "./host.ts";
 import { expectRestart, scan } from "./scan.ts";
 
-const bus = vi.hoisted(() => ({ ids: [] as number[], usable: true, opts: 0x40, fpga: 480 }));
+const bus = vi.hoisted(() => ({
+  ids: [] as number[],
+  /** The units that a scan looked at. */
+  asked: [] as number[],
+  usable: true,
+  opts: 0x40,
+  fpga: 480,
+}));
 
 vi.mock("./host.ts", () => ({ HOST_START: 0, post: vi.fn() }));
 vi.mock("../features.ts", () => ({ quiet: vi.fn() }));
@@ -18,7 +25,10 @@ vi.mock("../capture.ts", () => ({
 vi.mock("../device/index.ts", () => ({
   Manager: class {
     available = () => bus.usable;
-    list = () => bus.ids.map((id) => ({ id, family: 5, opts: bus.opts, info: { tenG: true } }));
+    find = (id: number) => {
+      bus.asked.push(id);
+      return { id, family: 5, opts: bus.opts, info: { tenG: true } };
+    };
   },
   REG: { FEATURES: 0x0120 },
   versions: () => ({ driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga }),
@@ -57,8 +67,11 @@ test("an empty list takes three scans to count, one that names others counts at 
   expect(scanWith()).toEqual([]);
 });
 
-test("a unit whose firmware is written may be missing for five minutes", () => {
+test("a unit whose firmware is written may be missing for five minutes, and is never asked", () => {
+  scanWith(0);
+  bus.asked = [];
   scanWith(0, 1);
+  expect(bus.asked).toEqual([1]);
   Object.assign(unit(0), { updating: true, updatingSince: Date.now() });
   vi.advanceTimersByTime(299_000);
   expect(scanWith(1)).toEqual([0, 1]);

@@ -53,13 +53,13 @@ export function scan(): void {
   unavailable = 0;
 
   const listed = new Set(capture.deviceIds());
-  if (listed.size === 0 && units.size === 0 && Date.now() - HOST_START < SILENT_START_MS) return;
-
   // Known units are not asked again: the firmware of one may just be written.
-  const isComplete = [...listed].every((id) => units.has(id));
-  for (const found of isComplete ? [] : manager.list()) {
-    if (!units.has(found.id)) add(found);
+  for (const id of listed) {
+    const found = units.has(id) ? null : manager.find(id);
+    if (found) add(found);
   }
+  if (units.size === 0 && Date.now() - HOST_START < SILENT_START_MS) return;
+
   for (const entry of [...units.values()]) {
     if (listed.has(entry.info.id)) {
       entry.missed = 0;

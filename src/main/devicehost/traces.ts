@@ -20,11 +20,12 @@ const LINK_BITS = 0x03;
 export function linkTrace(entry: UnitEntry, links: LinkReading): void {
   const { mac, tenG, fpga } = entry.info;
   if (mac === null) return;
+  const reg = tenG ? register(entry, device.REG.LINK_STATUS) : null;
   const speed = tenG ? register(entry, device.REG.SPEED_MODE) : null;
   const now: LinkTrace = {
     a: links.a,
     b: links.b,
-    reg: tenG ? register(entry, device.REG.LINK_STATUS) : null,
+    reg,
     speed: speed === null ? null : speed & LINK_BITS,
   };
   const was = entry.linkTraced;
