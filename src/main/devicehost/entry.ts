@@ -72,7 +72,7 @@ export interface UnitEntry {
   mbRate?: PerPort<boolean | undefined>;
   mbRateAt?: PerPort<number>;
 
-  // sample
+  // sample; its times are ms since the process began
   backoffUntil?: number;
   lastLinks?: LinkReading;
   lastRj45?: PerPort<CopperLink>;
@@ -120,9 +120,9 @@ export interface UnitEntry {
 }
 
 export interface LinkClock {
-  /** ms since the epoch, 0 while the port is down */
+  /** ms since the process began, 0 while the port is down */
   upSince: number;
-  /** ms since the epoch, 0 when the port has not gone down since it was last up */
+  /** ms since the process began, 0 when the port has not gone down since it was last up */
   downAt: number;
   lastDownMs: number;
 }

@@ -19,7 +19,7 @@ export function readLinks(entry: UnitEntry, reading: Reading): void {
     linkTrace(entry, links);
   }
   railTrace(entry);
-  if (links) followLinks(entry, [links.a, links.b], Date.now());
+  if (links) followLinks(entry, [links.a, links.b]);
 }
 
 /** The registers mean nothing while the PHY tests a cable: the last links stand meanwhile. */
@@ -42,7 +42,8 @@ function debounce(entry: UnitEntry, read: LinkReading): LinkReading {
   return { ...read, a: read.a || doubt.a, b: read.b || doubt.b };
 }
 
-function followLinks(entry: UnitEntry, up: PerPort<boolean>, now: number): void {
+function followLinks(entry: UnitEntry, up: PerPort<boolean>): void {
+  const now = performance.now();
   entry.linkClock ??= [stoppedClock(), stoppedClock()];
   for (const port of [0, 1] as const) {
     const clock = entry.linkClock[port];
@@ -63,11 +64,12 @@ function stoppedClock(): LinkClock {
   return { upSince: 0, downAt: 0, lastDownMs: 0 };
 }
 
-export function clockReading(entry: UnitEntry, now: number): Reading["linkClock"] {
+export function clockReading(entry: UnitEntry): Reading["linkClock"] {
+  const now = performance.now();
   const [a, b] = entry.linkClock ?? [stoppedClock(), stoppedClock()];
   const read = ({ upSince, lastDownMs }: LinkClock) => ({
-    upMs: upSince === 0 ? 0 : now - upSince,
-    lastDownMs,
+    upMs: upSince === 0 ? 0 : Math.round(now - upSince),
+    lastDownMs: Math.round(lastDownMs),
   });
   return [read(a), read(b)];
 }

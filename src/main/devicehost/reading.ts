@@ -70,7 +70,7 @@ function readDevice(entry: UnitEntry, reading: Reading, lap: Lap): void {
     reading.cableTest = [...entry.cable.result];
     reading.cableTestRunning = entry.cable.running;
   }
-  reading.linkClock = clockReading(entry, Date.now());
+  reading.linkClock = clockReading(entry);
   lap("links");
 
   // Rates are taken between these reads, so they stay at one early point of every pass.
@@ -121,10 +121,13 @@ function readSpeed(entry: UnitEntry, reading: Reading): void {
   entry.lastSpeed = now;
 }
 
-/** True when the group was never read for the unit or its period has passed; it then counts as read. */
+/**
+ * True when the group was never read for the unit or its period has passed; it then counts as read.
+ * The host's clock may be set back meanwhile, so periods are not taken from it.
+ */
 function due(entry: UnitEntry, group: string, periodMs: number): boolean {
   entry.dueAt ??= {};
-  const now = Date.now();
+  const now = performance.now();
   const last = entry.dueAt[group];
   if (last !== undefined && now - last < periodMs) return false;
   entry.dueAt[group] = now;

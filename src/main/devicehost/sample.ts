@@ -23,7 +23,7 @@ let isFirst = true;
 export function sample(): void {
   let updateEnded = false;
   for (const entry of units.values()) {
-    const started = Date.now();
+    const started = performance.now();
     if (started < (entry.backoffUntil ?? 0)) {
       postHeartbeat(entry, { slow: true });
     } else if (entry.updating) {
@@ -58,8 +58,8 @@ function sampleUnit(entry: UnitEntry, started: number): void {
   const costs: [group: string, ms: number][] = [];
   let lapStart = started;
   const lap: Lap = (group) => {
-    const now = Date.now();
-    costs.push([group, now - lapStart]);
+    const now = performance.now();
+    costs.push([group, Math.round(now - lapStart)]);
     lapStart = now;
   };
   const reading = readUnit(entry, lap);
@@ -70,9 +70,9 @@ function sampleUnit(entry: UnitEntry, started: number): void {
   }
   post({ kind: "sample", payload: reading });
 
-  const took = Date.now() - started;
+  const took = Math.round(performance.now() - started);
   if (took > SLOW_PASS_MS) {
-    entry.backoffUntil = Date.now() + BACKOFF_MS;
+    entry.backoffUntil = performance.now() + BACKOFF_MS;
     console.log(slowLine(entry, reading, took, costs));
   }
 }
