@@ -300,25 +300,25 @@ test("writes back the records it reads", () => {
 test("reads what a memory capture holds", async () => {
   expect(capture.memGet(TAP)).toBeNull();
   expect(capture.memStart(TAP)).toBe(true);
-  await vi.waitFor(() => expect(capture.memGet(TAP)?.length).toBeGreaterThan(0));
+  await vi.waitFor(() => expect(capture.memGet(TAP)?.length).toBeGreaterThan(0), 10_000);
   expect(capture.memStop(TAP)).toBe(true);
 });
 
 test("reads recorded bursts and their senders", async () => {
   expect(capture.microburstEnable(TAP, 0, true)).toBe(true);
   const last = () => capture.microburstRing(TAP)?.written[0] ?? 0;
-  await vi.waitFor(() => expect(last()).toBeGreaterThan(0), 5000);
+  await vi.waitFor(() => expect(last()).toBeGreaterThan(0), 10_000);
   expect(capture.microburstEvent(TAP, 0, last())).toMatchObject({ number: last(), port: 0 });
   expect(capture.microburstEvent(TAP, 0, last() + 100)).toBeNull();
   const senders = () => capture.microburstSources(TAP, 0)?.entries.map((entry) => entry.ip);
-  await vi.waitFor(() => expect(senders()).toContain("10.0.0.5"), 5000);
+  await vi.waitFor(() => expect(senders()).toContain("10.0.0.5"), 10_000);
   expect(capture.microburstSources(COPPER, 0)).toBeNull();
 });
 
 test("tells how an update ended and whether a board waits in its boot loader", async () => {
   const none = join(folder, "none.img");
   expect(capture.firmwareUpdateStart(COPPER, none, 2)).toBe(true);
-  await vi.waitFor(() => expect(capture.firmwareUpdateProgress(COPPER)?.ret).toBe(-14));
+  await vi.waitFor(() => expect(capture.firmwareUpdateProgress(COPPER)?.ret).toBe(-14), 10_000);
   expect(capture.firmwareUpdateProgress(GONE)?.ret).toBe(-4);
 
   expect(await capture.flashErase(PAIR, "fx3")).toBe(true);

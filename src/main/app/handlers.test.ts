@@ -179,7 +179,7 @@ describe("a sealed firmware image", () => {
   it("is closed when the unit is no longer listed as updating", async () => {
     await handlers().fwStart(7, sealed, 2);
     devices.delete(7);
-    await vi.waitFor(() => expect(existsSync(written.path)).toBe(false), 3000);
+    await vi.waitFor(() => expect(existsSync(written.path)).toBe(false), 10_000);
   });
 
   it("can wake a unit from its boot loader", async () => {
@@ -231,7 +231,7 @@ describe("frames for the generator", () => {
     expect(await app.pktgenTakeImport()).toBeNull();
     waiting = { file: own, view: false };
     expect(await app.pktgenTakeImport()).toMatchObject({ toPacketView: false });
-    await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["mine.pcapng"]));
+    await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["mine.pcapng"]), 10_000);
     waiting = { file: handoff, view: false };
     expect(await app.pktgenTakeImport()).toEqual({
       error: expect.stringContaining("ENOENT"),

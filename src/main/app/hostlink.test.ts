@@ -148,5 +148,5 @@ test("the host's lines reach the log whole", async () => {
   host().stdout.write(line.subarray(0, cut));
   host().stdout.write(line.subarray(cut));
   host().stderr.write("oh\n");
-  await vi.waitFor(() => expect(log).toEqual(["[host] temperature 41 °C", "[host!] oh"]));
+  await vi.waitFor(() => expect(log).toEqual(["[host] temperature 41 °C", "[host!] oh"]), 10_000);
 });

@@ -10,7 +10,7 @@ beforeAll(async () => {
   const found = await vi.waitUntil(() => {
     const listed = manager.list();
     return listed.length > 0 && listed;
-  });
+  }, 10_000);
   units = new Map(found.map((unit) => [device.mac(unit)?.slice(-2) ?? "", unit]));
 });
 

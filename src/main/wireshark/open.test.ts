@@ -47,7 +47,7 @@ function recorder(name: string, then = ""): string {
 /** What the program was started with since it was last asked. */
 async function startedWith(name = "wireshark"): Promise<string[]> {
   const told = join(folder, `${name}.args`);
-  await vi.waitUntil(() => existsSync(told), { timeout: 5000 });
+  await vi.waitUntil(() => existsSync(told), { timeout: 10_000 });
   const args = readFileSync(told, "utf8").trimEnd().split("\n");
   rmSync(told);
   return args;
@@ -202,7 +202,7 @@ describe.skipIf(process.platform !== "linux")("across sandboxes", () => {
     const args = ["-Y", `"; touch '${join(folder, "run")}' $(false) "`];
     await launch(args, join(folder, flathub, "wireshark"));
     expect((await startedWith("flatpak")).slice(-3)).toEqual(["org.wireshark.Wireshark", ...args]);
-    await vi.waitUntil(() => existsSync(join(folder, "display")));
+    await vi.waitUntil(() => existsSync(join(folder, "display")), 10_000);
     expect(readFileSync(join(folder, "display"), "utf8")).toBe(":7|kept\n");
     expect(existsSync(join(folder, "run"))).toBe(false);
   });

@@ -1,0 +1,36 @@
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { simGet, simSet } from "../../sim/control.ts";
+import type { HostProcess } from "../hostprocess.ts";
+import { COPPER, folder, host, listed, soon, start, TAP } from "./host.ts";
+
+test("calls that fail say why", async () => {
+  start("tap");
+  await listed(TAP);
+  const id = host.idOf(TAP);
+  const failing: [Parameters<HostProcess["call"]>[0], string][] = [
+    [{ kind: "dev", id: 99, method: "xadc" }, "device gone"],
+    [{ kind: "cap", id: 99, op: "featuresGet" }, "device gone"],
+    [{ kind: "dev", id, method: "constructor" }, "no method constructor"],
+    [{ kind: "cap", id, op: "toString" }, "no capture op toString"],
+    [{ kind: "diag", id, op: "what" }, "diag: unknown what"],
+    [{ kind: "feat", id, args: ["magic", 0, true] }, "unknown feature magic"],
+  ];
+  for (const [call, error] of failing) await expect(host.call(call)).rejects.toThrow(error);
+  // Only a board in its boot loader has no unit.
+  expect(await host.cap(99, "recoveryBoot", join(folder, "none.img"))).toBe(-4);
+  expect(await host.call({ kind: "self", id: 99, op: "stop" })).toBe(false);
+  expect(await host.call({ kind: "log", id: 99, op: "clear" })).toBe(true);
+  expect(await host.call({ kind: "frames", op: "what" })).toBeNull();
+});
+
+test("a host told to quit leaves a running cable test behind", async () => {
+  start("cu");
+  await listed(COPPER);
+  simSet("*", "speed", 1);
+  host.cap(host.idOf(COPPER), "cableTest", 0);
+  await soon(() => expect(simGet("cu", "calls.CableTest1G")).toBe("1"));
+  const started = performance.now();
+  expect(await host.quit()).toBe(0);
+  expect(performance.now() - started).toBeLessThan(2000);
+});

@@ -1,0 +1,113 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { describe, expect, test } from "vitest";
+import { simFail, simGet } from "../../sim/control.ts";
+import { HostProcess } from "../hostprocess.ts";
+import { folder, GENERATOR, host, listed, soon, start, TAP } from "./host.ts";
+
+describe("a capture to disk", () => {
+  test("that cannot begin says why, and the next one begins", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    const missing = join(folder, "missing");
+    expect(await host.cap(id, "start", { directory: missing })).toEqual({
+      error: `cannot create the capture file - check the folder, permissions, or a file open in another program (folder ${missing}, file name capture_%N_%Y%M%D%H%m%s.pcapng)`,
+    });
+    simFail("tap", "DiskDumpSetConfigEx", -18);
+    expect(await host.cap(id, "start", { directory: folder })).toEqual({
+      error: "configuration rejected",
+    });
+    // The unit enumerated again: its handle fails once.
+    simFail("tap", "GetDeviceFeatures", -4);
+    expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
+    expect(await host.cap(id, "stop")).toBe(true);
+  });
+
+  test("holds every frame of its seconds and says what took them", async () => {
+    // The cables of the one lead to the other.
+    start("tap", "gen");
+    await listed(TAP, GENERATOR);
+    const id = host.idOf(TAP);
+    const config = { directory: folder, pattern: "three.pcapng", comment: "lab 3" };
+    expect(await host.cap(id, "start", config)).toEqual({ ok: true });
+    await soon(() => expect(host.lastReading(id)?.capture?.running).toBe(true));
+    await sleep(3000);
+    expect(await host.cap(id, "stop")).toBe(true);
+
+    const file = join(folder, "three.pcapng");
+    const about = execFileSync("capinfos", [file], { encoding: "utf8" });
+    expect(about).toContain(`Ostevar Kelvane Heron+, ${TAP}`);
+    expect(about).toMatch(/Capture application: +Kelvane Manager \d+\.\d+, API/);
+    expect(about).toContain("lab 3");
+    expect(about).toMatch(/File timestamp precision: +nanoseconds/);
+
+    const fields = ["-e", "frame.interface_id", "-e", "_ws.malformed"];
+    const frames = execFileSync("tshark", ["-r", file, "-T", "fields", ...fields], {
+      encoding: "utf8",
+      maxBuffer: 1 << 28,
+      stdio: ["ignore", "pipe", "ignore"],
+    }).split("\n");
+    expect(frames.filter((line) => /\t./.test(line))).toEqual([]);
+    for (const [port, perSecond] of [2000, 800].entries()) {
+      const count = frames.filter((line) => line.startsWith(`${port + 2}\t`)).length;
+      const accepted = lastAccepted(file, port + 2);
+      expect(accepted).toBeGreaterThan(perSecond);
+      expect(Math.abs(count - accepted)).toBeLessThan(perSecond * 1.5);
+    }
+  });
+
+  test("is ended by a host told to quit, so that its cache reaches the disk", async () => {
+    start("tap");
+    await listed(TAP);
+    expect(await host.cap(host.idOf(TAP), "start", { directory: folder })).toEqual({ ok: true });
+    const stops = Number(simGet("tap", "calls.DiskDumpStop"));
+    expect(await host.quit()).toBe(0);
+    expect(Number(simGet("tap", "calls.DiskDumpStop"))).toBe(stops + 1);
+  });
+});
+
+/** The accepted count of the interface's last statistics block in a pcapng file. */
+function lastAccepted(file: string, wanted: number): number {
+  const bytes = readFileSync(file);
+  let accepted = 0;
+  for (let at = 0; at < bytes.length; at += bytes.readUInt32LE(at + 4)) {
+    const isStatistics = bytes.readUInt32LE(at) === 5 && bytes.readUInt32LE(at + 8) === wanted;
+    for (let option = at + 20; isStatistics && bytes.readUInt16LE(option) !== 0; ) {
+      if (bytes.readUInt16LE(option) === 6) accepted = Number(bytes.readBigUInt64LE(option + 4));
+      option += 4 + ((bytes.readUInt16LE(option + 2) + 3) & ~3);
+    }
+  }
+  return accepted;
+}
+
+test("a unit's memory capture has one owner, and what a killed one leaves can be stopped", async () => {
+  start("tap");
+  await listed(TAP);
+  const id = host.idOf(TAP);
+  const other = new HostProcess({ HOME: folder });
+  try {
+    await soon(() => expect(other.devices).toHaveLength(1));
+    expect(await other.cap(id, "memStart")).toBe(true);
+    expect(await host.cap(id, "memStart")).toBe(false);
+    expect(await host.cap(id, "stopLeftover", false)).toEqual({
+      error: "a program is still capturing from this Kelvane: stop it there",
+    });
+  } finally {
+    other.process.kill("SIGKILL");
+    await other.exited();
+  }
+  await soon(() =>
+    expect(host.lastReading(id)?.captureState).toMatchObject({ kind: "memory", orphan: true }),
+  );
+  expect(await host.cap(id, "stopLeftover", false)).toEqual({ ok: true });
+  expect(await host.cap(id, "memStart")).toBe(true);
+  expect(await host.cap<Buffer>(id, "memRead")).toBeInstanceOf(Buffer);
+  expect(await host.cap(id, "memStop")).toBe(true);
+
+  expect(await host.cap(id, "memStart")).toBe(true);
+  await host.quit();
+  expect(JSON.parse(simGet("tap", "state")).capture).toMatchObject({ kind: 0 });
+});

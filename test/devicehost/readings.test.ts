@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { simFail, simSet } from "../../sim/control.ts";
+import { COPPER, host, listed, soon, start } from "./host.ts";
+
+test("a port that reads down once stays up, one that stays down is logged", async () => {
+  start("cu");
+  await listed(COPPER);
+  const id = host.idOf(COPPER);
+  const links = async () =>
+    (await host.events(id)).map(({ source, message }) => `${source}: ${message}`);
+  await soon(() => expect(host.readings.length).toBeGreaterThan(1));
+  host.readings.length = 0;
+  simSet("cu", "link.a", "blip");
+  await soon(() => expect(host.readings.length).toBeGreaterThan(2));
+  expect(host.readings.map(({ links }) => links?.a)).not.toContain(false);
+  expect(await links()).toEqual(["Port A: Link up", "Port B: Link up"]);
+
+  simSet("cu", "link.a", "down");
+  await soon(async () => expect(await links()).toContain("Port A: Link down"));
+});
+
+test("a unit that answers slowly is left alone for five seconds", async () => {
+  start("cu");
+  await listed(COPPER);
+  const id = host.idOf(COPPER);
+  await soon(() => expect(host.lastReading(id)?.links?.a).toBe(true));
+  simFail("cu", "GetLinkStatus", 2200);
+  await soon(() => expect(host.lastReading(id)?.slow).toBe(true));
+  const since = performance.now();
+  expect(host.lastReading(id)).toMatchObject({ selfTest: true, links: { a: true, b: true } });
+  expect(host.output).toMatch(/\[device \d+: slow, \d{4} ms \(links \d{4} ms/);
+  await soon(() => expect(host.lastReading(id)?.counters).toHaveLength(16));
+  expect(performance.now() - since).toBeGreaterThan(3000);
+});

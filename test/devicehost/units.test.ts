@@ -1,0 +1,69 @@
+import { describe, expect, test } from "vitest";
+import { simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
+import { COPPER, host, listed, milestone, soon, start, TAP } from "./host.ts";
+
+/** A scan every two seconds, and what a busy machine adds. */
+const NEXT_SCAN_MS = 3500;
+
+describe("units that come and go", () => {
+  test("are listed and read at once, and the last one goes only after three empty scans", async () => {
+    start("tap", "cu");
+    await listed(TAP, COPPER);
+    const begun = await milestone("devicehost evaluated");
+    expect((await milestone("scan: 2 device(s)")) - begun).toBeLessThan(1500);
+    // Two seconds on, the quick scans of the start are over.
+    await soon(() => expect(host.readings.length).toBeGreaterThanOrEqual(6));
+    const [tap, copper] = [host.idOf(TAP), host.idOf(COPPER)];
+    await soon(() => {
+      expect(host.lastReading(tap)).toMatchObject({
+        links: { a: false, b: false },
+        capture: { running: false },
+        timing: { boardState: 0 },
+        stream: { resyncs: 0 },
+      });
+      expect(host.lastReading(copper)).toMatchObject({ rj45: [{ speed: 2 }, { speed: 2 }] });
+    });
+
+    simUnplug("cu");
+    expect(await listed(TAP)).toBeLessThan(NEXT_SCAN_MS);
+
+    simUnplug("tap");
+    const gone = await listed();
+    expect(gone).toBeGreaterThan(3900);
+    expect(gone).toBeLessThan(4000 + NEXT_SCAN_MS);
+
+    host.readings.length = 0;
+    host.output = "";
+    simPlug("cu");
+    simPlug("tap");
+    expect(await listed(COPPER, TAP)).toBeLessThan(NEXT_SCAN_MS);
+    const found = await milestone("scan: 2 device(s)");
+    await soon(() => expect(host.readings.length).toBeGreaterThan(0));
+    expect((host.readings[0]?.at ?? 0) - found).toBeLessThan(100);
+  });
+
+  test("a restarted unit is seen to leave and to return, also alone and under its old id", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    simSet("tap", "restart", "same");
+    expect(await host.call({ kind: "dev", id, method: "restart" })).toBe(true);
+    simSet("tap", "fpga", 495);
+    expect(await listed()).toBeLessThan(NEXT_SCAN_MS);
+    await listed(TAP);
+    expect(host.devices[0]).toMatchObject({ id, fpga: 495 });
+  });
+});
+
+test("what a killed program left armed in a unit is cleared when the unit is found", async () => {
+  useScenario("left-armed");
+  start();
+  await soon(() => expect(host.devices).toHaveLength(5));
+  await soon(() => {
+    expect(host.output).toContain("was left with its capture branches silenced - cleared]");
+    expect(host.output).toContain("was left de-tunnelling at 0x188 - cleared]");
+  });
+  const peek = (address: number) =>
+    host.call({ kind: "dev", id: host.idOf(TAP), method: "fpgaPeek", args: [address] });
+  expect(await peek(0x0188)).toEqual([0]);
+});
