@@ -211,6 +211,13 @@ it("reports the pages and names the file after them", async () => {
   const [document, , options] = w.calls.find(({ method }) => method === "saveReport")?.args ?? [];
   expect(document).toMatchObject({ title: "Kelvane report - Device" });
   expect(options).toEqual({ dest: "/tmp/x.html", format: "html" });
+
+  await w.page.focus(".report-control .tab");
+  for (const key of ["Enter", "Tab", "Tab", "Enter"] as const) await w.page.keyboard.press(key);
+  expect(await w.page.evaluate("document.activeElement.matches('.report-control .tab')")).toBe(
+    true,
+  );
+  await w.page.waitForFunction("document.activeElement.textContent === 'Saved'");
 });
 
 /** Gives the unit a Packet Generator page that does as it is told and says what it was asked. */
@@ -267,17 +274,21 @@ it("leaves in sight why Wireshark was not opened", async () => {
         ...{ extcap: absent, plugin: absent, dll: absent, profile: absent },
         ...{ wireshark: null, branch: null, branches: [], useProfile: false },
       }),
-      wiresharkMerge: () => ({ error: "Choose at least two capture files" }),
+      async wiresharkMerge() {
+        await new Promise((resolve) => setTimeout(resolve, 200)); // its file dialog is open
+        return { error: "Choose at least two capture files" };
+      },
     },
   });
   const note = ".pieces > [role=status]";
   await w.page.waitForFunction((note) => document.querySelector(note)?.textContent, {}, note);
   expect(await text(note)).toContain("it will find them when it is installed");
-  await w.page.click(".pieces .actions button:last-child");
+  await w.page.click(".pieces .actions button:last-child", { count: 2 });
   await w.page.waitForSelector(`${note}.bad`);
   await w.push("onDevices", listing());
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(await text(note)).toBe("Choose at least two capture files");
+  expect(w.calls.filter(({ method }) => method === "wiresharkMerge")).toHaveLength(1);
 });
 
 it("makes every page anew for another language, at the same place", async () => {

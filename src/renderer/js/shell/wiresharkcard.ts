@@ -49,8 +49,11 @@ export const wiresharkCard = perLanguage(() => {
   inProfile.hidden = true;
   rows.at(-1)?.state.before(inProfile);
   const note = el("div", { class: "subtitle selectable", role: "status" });
-  const action = (text: string, title: string | null, ask: () => Promise<Done | null>) =>
-    el("button", { type: "button", text, title, onclick: () => void opening(ask) });
+  const action = (text: string, title: string | null, ask: () => Promise<Done | null>) => {
+    const button = el("button", { type: "button", text, title });
+    button.addEventListener("click", () => whileDisabled(button, () => opening(ask)));
+    return button;
+  };
   const root = el(
     "section",
     { class: "pieces" },
