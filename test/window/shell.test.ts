@@ -349,13 +349,14 @@ it("hands frames from Wireshark to the unit that can generate them", async () =>
   await w.push("onDevices", listing(...generators));
   waiting = "second";
   await w.push("onPktgenImport", {});
-  const chosen = await w.page.waitForSelector(".dialog button.primary"); // the one on screen first
+  await w.page.waitForSelector(".dialog button.primary"); // the one on screen first
   expect(await texts(".dialog button")).toEqual([
     "Cancel",
     "Heron+ 02:00:00:00:00:01",
     "Heron+ 02:00:00:00:00:00",
   ]);
-  await chosen?.click();
+  await w.push("onDevices", listing(unit(1, { fpgaKind: "generator" })));
+  await w.page.click(".dialog button:last-child"); // the one that is gone: the other takes them
   await w.page.waitForFunction("page.asked.length === 2");
 });
 

@@ -4,7 +4,7 @@ import { t } from "../i18n.ts";
 import { pause } from "../pause.ts";
 import type { DeviceRecord } from "../types.ts";
 import { chooseDialog, shortModel } from "../ui.ts";
-import { shell } from "./state.ts";
+import { listedUnit, shell } from "./state.ts";
 import { generatorOf, selectDevice, showPage } from "./views.ts";
 
 const TITLE = "Frames from Wireshark";
@@ -39,20 +39,27 @@ async function importWaiting(): Promise<void> {
     await notice(waiting.error || "The file Wireshark sent holds no Ethernet frame.");
     return;
   }
-  const generators = await findGenerators();
-  if (generators.length === 0) {
-    await notice(
-      "No Kelvane is in generator mode. Switch a 10G to the generator firmware (Device page), then send the frames again.",
-    );
-    return;
-  }
-  const id = await chooseUnit(generators, waiting.frames.length);
+  const id = await findReceiver(waiting.frames.length);
   if (id === null) return;
   selectDevice(id);
   const page = generatorOf(id);
   if (!page) return;
   showPage(page);
   await (waiting.toPacketView ? page.importToPacketView(waiting) : page.importCapture(waiting));
+}
+
+/** Null when there is none, or none is wanted. */
+async function findReceiver(frames: number): Promise<number | null> {
+  const generators = await findGenerators();
+  if (generators.length === 0) {
+    await notice(
+      "No Kelvane is in generator mode. Switch a 10G to the generator firmware (Device page), then send the frames again.",
+    );
+    return null;
+  }
+  const id = await chooseUnit(generators, frames);
+  const unplugged = id !== null && !listedUnit(id); // while the question was open
+  return unplugged ? findReceiver(frames) : id;
 }
 
 /** The window may have been started for this import: its units are still to come. */
