@@ -1,7 +1,8 @@
 import { beforeAll, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
+import { until } from "../test/until.ts";
 import { simPlug, simReset, simSet } from "./library.ts";
-import { handleOf, until } from "./testing.ts";
+import { handleOf } from "./testing.ts";
 
 beforeAll(async () => {
   simReset();

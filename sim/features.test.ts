@@ -1,7 +1,8 @@
 import { beforeAll, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
+import { until } from "../test/until.ts";
 import { simPlug, simReset, simSet, simUnplug } from "./library.ts";
-import { handleOf, restarted, until } from "./testing.ts";
+import { handleOf, restarted } from "./testing.ts";
 
 beforeAll(async () => {
   simReset();

@@ -4,11 +4,13 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
+import { until } from "../test/until.ts";
 import { captureToDisk, type DiskCapture } from "./diskcapture.ts";
 import { simFail, simGet, simPlug, simReset, simSet } from "./library.ts";
-import { handleOf, sleep, until } from "./testing.ts";
+import { handleOf } from "./testing.ts";
 
 const root = mkdtempSync(join(tmpdir(), "kelvane-files-"));
 let folder = "";

@@ -2,11 +2,13 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
+import { until } from "../test/until.ts";
 import { bitstream, container, softwareImage } from "./images.ts";
 import { simGet, simPlug, simReset, simSet } from "./library.ts";
-import { handleOf, restarted, sleep, until } from "./testing.ts";
+import { handleOf, restarted } from "./testing.ts";
 
 const folder = process.env.KELVANE_SIM_DIR ?? "";
 const flash = (name: string) => join(folder, name);

@@ -4,10 +4,12 @@ import { execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { beforeAll, describe, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
+import { until } from "../test/until.ts";
 import { simFail, simGet, simPlug, simReset, simSet, simUnplug } from "./library.ts";
-import { handleOf, sleep, until } from "./testing.ts";
+import { handleOf } from "./testing.ts";
 
 const library = process.env.KELVANE_API_LIBRARY ?? "";
 const build = join(library, "..");

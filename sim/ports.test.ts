@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
+import { until } from "../test/until.ts";
 import { simAdd, simGet, simPlug, simReset, simSet, simUnplug } from "./library.ts";
-import { handleOf, until } from "./testing.ts";
+import { handleOf } from "./testing.ts";
 
 const DOWN = 5;
 

@@ -2,10 +2,11 @@ import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import * as capture from "../src/main/capture.ts";
+import { until } from "../test/until.ts";
 import { runCommand } from "./commands.ts";
 import { simGet } from "./library.ts";
 import { useScenario } from "./scenario.ts";
-import { handleOf, until } from "./testing.ts";
+import { handleOf } from "./testing.ts";
 
 beforeAll(async () => {
   await until(() => capture.deviceIds().length === 5);

@@ -2,12 +2,14 @@
 
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import { crc32 } from "node:zlib";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
 import { StreamLink } from "../src/main/streamlink.ts";
+import { until } from "../test/until.ts";
 import { simPlug, simReset, simSet, simUnplug } from "./library.ts";
-import { handleOf, sleep, until } from "./testing.ts";
+import { handleOf } from "./testing.ts";
 
 let tap = 0;
 

@@ -4,11 +4,13 @@ import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
+import { until } from "../test/until.ts";
 import { playCapture, saveSent } from "./framefiles.ts";
 import { simPlug, simReset, simSet, simUnplug } from "./library.ts";
-import { handleOf, sleep, until } from "./testing.ts";
+import { handleOf } from "./testing.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvane-wires-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));

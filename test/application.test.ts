@@ -5,7 +5,8 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { simSet } from "../sim/library.ts";
 import { appRoot } from "../src/core/approot.ts";
 import type { Bridge } from "../src/core/shared/bridge.ts";
-import { type Manager, runManager, startManager, until } from "./program/manager.ts";
+import { type Manager, runManager, startManager } from "./program/manager.ts";
+import { until } from "./until.ts";
 
 declare const kelvane: Bridge;
 

@@ -3,9 +3,11 @@
 import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simPlug, simReset } from "../sim/control.ts";
-import { type Manager, sleep, startManager, until } from "./program/manager.ts";
+import { type Manager, startManager } from "./program/manager.ts";
+import { until } from "./until.ts";
 
 let manager: Manager;
 

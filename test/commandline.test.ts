@@ -10,8 +10,8 @@ import { simSet, useScenario } from "../sim/control.ts";
 import { bitstream, softwareImage } from "../sim/images.ts";
 import { HELP } from "../src/cli/help.ts";
 import { run } from "../src/cli/testing.ts";
-import { until } from "./program/manager.ts";
 import { sim, start, tool } from "./program/tool.ts";
+import { until } from "./until.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvane-tool-"));
 const file = (name: string) => join(folder, name);

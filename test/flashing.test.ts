@@ -4,7 +4,8 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { simGet, simPlug, simReset, simSet } from "../sim/control.ts";
 import { bitstream } from "../sim/images.ts";
 import * as fwseal from "../src/main/fwseal.ts";
-import { type Manager, startManager, until } from "./program/manager.ts";
+import { type Manager, startManager } from "./program/manager.ts";
+import { until } from "./until.ts";
 
 const HERON_PLUS = 12;
 const BITSTREAM = 2;

@@ -1,8 +1,10 @@
 /** The bursts of a simulated unit, watched and traced to their senders in the running program. */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { readScenario, simPlug, simReset, simSet } from "../sim/control.ts";
-import { type Manager, sleep, startManager, until } from "./program/manager.ts";
+import { type Manager, startManager } from "./program/manager.ts";
+import { until } from "./until.ts";
 
 let manager: Manager;
 

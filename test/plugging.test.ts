@@ -1,8 +1,10 @@
 /** Units that come and go under the running Manager, as its user sees it. */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simPlug, simReset, simUnplug } from "../sim/control.ts";
-import { type Manager, sleep, startManager, until } from "./program/manager.ts";
+import { type Manager, startManager } from "./program/manager.ts";
+import { until } from "./until.ts";
 
 const TAP = "00:00:5e:00:53:10";
 

@@ -8,7 +8,8 @@ import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Shell, ShellWindow, WindowEvents } from "../src/shell/shell.ts";
 import { fileDialog } from "./program/filedialog.ts";
-import { attachTo, until } from "./program/manager.ts";
+import { attachTo } from "./program/manager.ts";
+import { until } from "./until.ts";
 
 const home = mkdtempSync(join(tmpdir(), "kelvane-shell-"));
 const documents = join(home, "Documents");

@@ -4,7 +4,8 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { useScenario } from "../sim/control.ts";
-import { type Manager, startManager, until } from "./program/manager.ts";
+import { type Manager, startManager } from "./program/manager.ts";
+import { until } from "./until.ts";
 
 const LABELS = ["Valid packets", "< 64", "64 - 1518", "> 1518", "Bytes", "Bits", "Bandwidth"];
 /** Per second, as counted from the frames that are sent. */

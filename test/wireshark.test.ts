@@ -16,7 +16,8 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { simPlug, simReset } from "../sim/control.ts";
 import { pcapngWrite, readCapture } from "../src/main/pktgen.ts";
 import { fileDialog } from "./program/filedialog.ts";
-import { type Manager, startManager, until } from "./program/manager.ts";
+import { type Manager, startManager } from "./program/manager.ts";
+import { until } from "./until.ts";
 
 const APPLICATION = "org.wireshark.Wireshark";
 const INSTALLED = `.local/share/flatpak/app/${APPLICATION}/current/active/files`;

@@ -10,6 +10,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
 import { appRoot } from "../../src/core/approot.ts";
+import { until } from "../until.ts";
 
 const APPLICATION = join(appRoot(), "dist/main.mjs");
 const LONGEST_START_MS = 20_000;
@@ -47,24 +48,6 @@ export interface Manager {
   readonly ended: Promise<Ended>;
   /** Ends it as a terminal would, and removes its home unless an earlier run's was given. */
   stop(): Promise<void>;
-}
-
-export const sleep = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
-/** Asks until the answer is neither null, undefined nor false. */
-export async function until<Value>(
-  ask: () => Value | Promise<Value>,
-  ms = LONGEST_START_MS,
-): Promise<Exclude<Value, null | undefined | false>> {
-  const end = Date.now() + ms;
-  for (;;) {
-    const value = await ask();
-    if (value !== null && value !== undefined && value !== false) {
-      return value as Exclude<Value, null | undefined | false>;
-    }
-    if (Date.now() > end) throw new Error(`not within ${ms} ms: ${ask}`);
-    await sleep(20);
-  }
 }
 
 /** A home folder as a desktop lays it out. */
@@ -127,7 +110,7 @@ export async function startManager(options: ManagerOptions = {}): Promise<Manage
     const browser = await until(() => {
       if (child.exitCode !== null) throw new Error(`the Manager ended: ${output()}`);
       return attachTo(join(data, "window"));
-    });
+    }, LONGEST_START_MS);
     tester = browser;
     const page = await until(async () =>
       (await browser.pages()).find((each) => each.url().startsWith("https://")),
@@ -146,7 +129,7 @@ export async function startManager(options: ManagerOptions = {}): Promise<Manage
     home,
     documents: join(home, "Documents"),
     log,
-    logged: (wanted, ms) =>
+    logged: (wanted, ms = LONGEST_START_MS) =>
       until(
         () =>
           log()

@@ -1,5 +1,6 @@
 /** The Capture page as a user meets it, on a unit that answers what the test says. */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, expect, it } from "vitest";
 import type { CaptureConfig } from "../../src/core/shared/captureconfig.ts";
 import type { CaptureStateReading, CaptureStatus } from "../../src/core/shared/reading.ts";
@@ -254,6 +255,6 @@ it("numbers its markers, and stops sending them when the page is left", async ()
   await openPage("Device");
   const sent = called("injectMarker").map(({ args }) => args[1]);
   expect(sent.slice(0, 4)).toEqual([4294967295, 0, 1, 2]);
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await sleep(300);
   expect(called("injectMarker")).toHaveLength(sent.length);
 });

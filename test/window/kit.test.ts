@@ -1,5 +1,6 @@
 /** How the element kit behaves under a real pointer and keyboard. */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, expect, it } from "vitest";
 import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
@@ -98,9 +99,9 @@ it("keeps typed numbers in range and steps them by the wheel", async () => {
     if (focus) await on.focus(id);
     else await on.evaluate("document.activeElement.blur()");
     await on.hover(id);
-    await new Promise((resolve) => setTimeout(resolve, 350)); // a turn of its own, after the last scroll
+    await sleep(350); // a turn of its own, after the last scroll
     await on.mouse.wheel({ deltaY });
-    await new Promise((resolve) => setTimeout(resolve, 50));
+    await sleep(50);
   };
   await turn("#whole", -100, true);
   await turn("#whole", 100, false);
@@ -202,7 +203,7 @@ it("runs a menu by pointer, keyboard and search", async () => {
   const levels = () => on.$$eval(".ctxmenu", (all) => all.length);
   const rightClick = async () => {
     await on.mouse.click(400, 300, { button: "right" });
-    await new Promise((resolve) => setTimeout(resolve, 30));
+    await sleep(30);
   };
 
   await rightClick();
@@ -234,7 +235,7 @@ it("runs a menu by pointer, keyboard and search", async () => {
   expect(await said(on)).toEqual(["copy 0"]);
 
   await on.evaluate("search()");
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  await sleep(30);
   await on.keyboard.type("add frame");
   const shown = () =>
     on.$$eval(".menu-item", (all) => all.filter((item) => item.checkVisibility()).length);

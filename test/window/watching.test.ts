@@ -1,5 +1,6 @@
 /** The pages that tell what a unit does: Dashboard and Logs. */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, expect, it } from "vitest";
 import { closeBrowser, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
@@ -83,7 +84,7 @@ it("counts what a generator sends, and reports it from a page that was never sho
   await openPage("Dashboard");
   await w.page.waitForFunction("document.body.textContent.includes('1,234,567')");
   sent += 5_000_000;
-  await new Promise((resolve) => setTimeout(resolve, 1100));
+  await sleep(1100);
   await w.push("onSample", reading(0));
   await w.page.waitForFunction("document.body.textContent.includes('packets/s')");
   expect((await cards()).at(-1)).toMatch(

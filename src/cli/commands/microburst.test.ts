@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
 import { simUnplug, useScenario } from "../../../sim/control.ts";
-import { until } from "../../../sim/testing.ts";
+import { until } from "../../../test/until.ts";
 import type { SenderRow } from "../../core/shared/microburst.ts";
 import * as capture from "../../main/capture.ts";
 import { foldSources, sendersOf } from "../senders.ts";

@@ -1,9 +1,10 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { simGet, simPlug, simUnplug, useScenario } from "../../../sim/control.ts";
-import { sleep, until } from "../../../sim/testing.ts";
+import { until } from "../../../test/until.ts";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import { type CaptureUnit, memRead, memStart, memStop } from "../memcapture.ts";
