@@ -38,6 +38,20 @@ it("believes the detector while it has news", () => {
   expect(load(detector(0, 0), detector(9, 1e8), 9), "the count went round").toBeCloseTo(50);
 });
 
+it("tells counts that were not renewed in time from a line that fell silent", () => {
+  const rates = (frames: number[], stamped = false) => {
+    const traffic = new Traffic();
+    return frames.map((valid, second) => {
+      const stamp = stamped ? { countersStamp: second * 1e9 } : {};
+      const [a] = traffic.take(reading(second, bank(valid, 0, 0, 0, 0), stamp)) ?? [];
+      return a ? a.counts.valid / a.seconds : null;
+    });
+  };
+  expect(rates([0, 10, 10, 30, 40])).toEqual([null, 10, null, 10, 10]);
+  expect(rates([0, 10, 10, 10, 10])).toEqual([null, 10, null, 0, 0]);
+  expect(rates([0, 10, 10, 30], true)).toEqual([null, 10, 0, 20]);
+});
+
 it("takes no rate from counts that do not follow each other", () => {
   const traffic = new Traffic();
   traffic.take(reading(0, bank(10, 0, 640, 0, 0)));

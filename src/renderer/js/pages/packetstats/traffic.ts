@@ -10,6 +10,8 @@ const PORT_COUNTERS = 5;
 const AROUND_A_FRAME = 20;
 /** Figures further apart say nothing about now. */
 const LONGEST_S = 30;
+/** A unit renews its counters about once a second, at a pace of its own. */
+const RENEWED_WITHIN_S = 1.5;
 const WIRE_COUNT_WRAPS = 2 ** 32;
 
 export type Bank = readonly number[];
@@ -62,8 +64,12 @@ function figuresOf(reading: Reading, bank: Bank): Figures {
   };
 }
 
+const isSame = (a: Bank, b: Bank) => a.every((count, slot) => count === b[slot]);
+
 export class Traffic {
   private last: Figures | null = null;
+  /** Frames arrived in the last interval. */
+  private busy = false;
 
   /** As of the last reading that held counters. */
   get bank(): Bank | null {
@@ -75,8 +81,13 @@ export class Traffic {
     if (!reading.counters) return null;
     const before = this.last;
     const now = figuresOf(reading, reading.counters);
-    this.last = now;
     const seconds = before ? now.countedAt - before.countedAt : 0;
+    const moved = !!before && !isSame(before.bank, now.bank);
+    // Without a stamp, old counts look like a line that fell silent: the next reading tells.
+    const unsure = this.busy && !moved && reading.countersStamp === undefined;
+    if (unsure && seconds < RENEWED_WITHIN_S) return null;
+    this.last = now;
+    this.busy = moved;
     if (!before || seconds <= 0 || seconds > LONGEST_S) return null;
 
     const interval = (port: PortIndex): Interval => {
