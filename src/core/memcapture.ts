@@ -7,6 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import * as capture from "../main/capture.ts";
 import * as device from "../main/device/index.ts";
 import * as lock from "./capturelock.ts";
+import { inOrder } from "./inorder.ts";
 import { firstBlock, HEADER_BYTES } from "./memcapture/firstblock.ts";
 
 export { heldElsewhere } from "./capturelock.ts";
@@ -87,15 +88,7 @@ async function readEmpty(
   }
 }
 
-/** The last start or stop of each unit: the next one waits for it. */
-const running = new WeakMap<CaptureUnit, Promise<boolean>>();
-
-function inOrder(unit: CaptureUnit, work: () => Promise<boolean>): Promise<boolean> {
-  const before = running.get(unit) ?? Promise.resolve(true);
-  const next = before.then(work, work);
-  running.set(unit, next);
-  return next;
-}
+const ordered = inOrder<CaptureUnit>();
 
 /**
  * Answers true once the stream is armed and empty, so that the first bytes read belong to this
@@ -105,7 +98,7 @@ export function memStart(
   unit: CaptureUnit,
   { preemptible = false }: { preemptible?: boolean } = {},
 ): Promise<boolean> {
-  return inOrder(unit, async () => {
+  return ordered(unit, async () => {
     const { mac } = unit.info;
     unit.memRefused = null;
     if (preemptible) {
@@ -169,7 +162,7 @@ function preempted(unit: CaptureUnit): boolean {
 
 /** Whatever it answers, this process holds no lock of the unit afterwards. */
 export function memStop(unit: CaptureUnit): Promise<boolean> {
-  return inOrder(unit, async () => {
+  return ordered(unit, async () => {
     const { mac } = unit.info;
     const takenOver = preempted(unit);
     unit.memPreemptible = false;

@@ -24,6 +24,11 @@ describe("a capture to disk", () => {
     simFail("tap", "GetDeviceFeatures", -4);
     expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
     expect(await host.cap(id, "stop")).toBe(true);
+
+    const again = { directory: folder, pattern: "again.pcapng" };
+    const answers = [host.cap(id, "start", again), host.cap(id, "stop")];
+    expect(await Promise.all(answers)).toEqual([{ ok: true }, true]);
+    expect(JSON.parse(simGet("tap", "state")).capture).toMatchObject({ kind: 0 });
   });
 
   test("holds every frame of its seconds and says what took them", async () => {

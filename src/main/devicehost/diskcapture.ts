@@ -1,5 +1,6 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
+import { inOrder } from "../../core/inorder.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -15,10 +16,20 @@ const FORMAT_PCAPNG = 0;
 
 export type DiskCapture = Partial<CaptureConfig> & { comment?: string };
 
-export async function startCapture(
-  entry: UnitEntry,
-  config: DiskCapture,
-): Promise<{ ok: true } | { error: string }> {
+const ordered = inOrder<UnitEntry>();
+
+/** A stop asked for meanwhile waits: it would else end nothing, and the capture would begin. */
+export function startCapture(entry: UnitEntry, config: DiskCapture): Promise<Started> {
+  return ordered(entry, () => start(entry, config));
+}
+
+export function stopCapture(entry: UnitEntry): Promise<boolean> {
+  return ordered(entry, async () => stop(entry));
+}
+
+type Started = { ok: true } | { error: string };
+
+async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   const handle = await workingHandle(entry);
   if (handle === null) return { error: "capture engine not available (KelvaneAPI.dll)" };
 
@@ -46,7 +57,7 @@ export async function startCapture(
   return { error };
 }
 
-export function stopCapture(entry: UnitEntry): boolean {
+function stop(entry: UnitEntry): boolean {
   const handle = entry.ddHandle ?? null;
   const stopped = handle !== null && capture.ddStop(handle);
   endCapture(entry, handle);
@@ -56,7 +67,7 @@ export function stopCapture(entry: UnitEntry): boolean {
 /** Ends the captures begun here, so that what their caches hold reaches the disk. */
 export function stopCaptures(): void {
   for (const entry of units.values()) {
-    if (entry.diskCapture) stopCapture(entry);
+    if (entry.diskCapture) stop(entry);
   }
 }
 
