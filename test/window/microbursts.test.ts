@@ -216,6 +216,25 @@ it("leads from a burst to its packets in Wireshark", async () => {
   ]);
 });
 
+it("keeps the second under the pointer there while newer ones come in", async () => {
+  await open({ height: 640 });
+  for (let n = 0; n < 30; n++) await w.push("onSample", burstSecond());
+  await w.page.click(".senders .unfold");
+  const [first] = await w.page.$$(".senders tr.child");
+  await first?.hover();
+  const place = () => first?.evaluate((row) => row.getBoundingClientRect().top);
+  const before = await place();
+  await w.push("onSample", burstSecond());
+  expect(await place()).toBe(before);
+
+  await w.page.mouse.down();
+  await w.push("onSample", burstSecond());
+  await w.page.mouse.up();
+  await w.page.waitForFunction("document.querySelectorAll('.senders tr.child').length === 32");
+  expect(await first?.evaluate((row) => row.classList.contains("sel"))).toBe(true);
+  expect(await place()).toBe(before);
+});
+
 it("reports what was watched, from a page that was never shown", async () => {
   const written: string[] = [];
   const saveReport: NonNullable<WindowOptions["answers"]>["saveReport"] = ({ body }) => {

@@ -65,7 +65,8 @@ export interface SecondSummary {
   hist: number[];
   saturatedPercent: number;
   linkLoadPercent: number;
-  winPeakBytes: number[];
+  /** Over each peak window; absent when the unit has no such count. */
+  winPeakBytes?: number[];
   /** Inter-frame gaps in bytes as the standard counts them; absent when the unit has no such count. */
   ifgMin?: number | null;
   ifgMax?: number;

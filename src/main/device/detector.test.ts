@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import * as capture from "../capture.ts";
-import { microburst, microburstSources, withLoad } from "./detector.ts";
+import { microburst, microburstSources, microburstSummary, withLoad } from "./detector.ts";
 import { FakeUnit } from "./fakeunit.ts";
 
 vi.mock("../capture.ts");
@@ -49,4 +49,15 @@ test("the depth of the ring is kept once it is known", () => {
   const depths = [1, 2, 3].map(() => microburstSources(unit.device, 0)?.depth);
   expect(depths).toEqual([4, 6, 6]);
   expect(read).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  [392, undefined],
+  [393, [0, 0, 0]],
+])("on FPGA %i a second's window peaks are %j", (fpga, winPeakBytes) => {
+  const unit = new FakeUnit();
+  unit.fpga = fpga;
+  const second = { winPeakBytes: [0, 0, 0] } as ReturnType<typeof capture.microburstSummary>;
+  vi.mocked(capture.microburstSummary).mockReturnValue(second);
+  expect(microburstSummary(unit.device, 0)?.winPeakBytes).toEqual(winPeakBytes);
 });

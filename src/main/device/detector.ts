@@ -1,4 +1,4 @@
-import type { DetectorStatus } from "../../core/shared/microburst.ts";
+import type { DetectorStatus, SecondSummary } from "../../core/shared/microburst.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
 import { versions } from "./registers.ts";
@@ -9,15 +9,18 @@ export const MB_TIER_FRACTION = [0.9375, 0.5, 0.25, 0.1] as const;
 export const MB_WINDOW_CLOCKS = [2048, 16384, 131072] as const;
 export const MB_CLOCK_NS = 6.4;
 
-/** From this FPGA version the windows stretch at 1 Gb/s, to hold the same volume at either rate. */
-const FPGA_STRETCHED_WINDOWS = 393;
+/**
+ * From this FPGA version the windows stretch at 1 Gb/s, to hold the same volume at either rate, and
+ * finished seconds tell their peaks too.
+ */
+const FPGA_WINDOWS = 393;
 /** Finished seconds a unit holds when its event ring does not say. */
 const DEFAULT_DEPTH = 4;
 
 export function microburst(device: Device, port: number, clearPeaks = true): DetectorStatus | null {
   const status = capture.microburstStatus(device.id, port, clearPeaks);
   if (!status) return null;
-  const stretched = status.link1g && (fpgaVersion(device) ?? 0) >= FPGA_STRETCHED_WINDOWS;
+  const stretched = status.link1g && (fpgaVersion(device) ?? 0) >= FPGA_WINDOWS;
   return withLoad(status, stretched ? 8 : 1);
 }
 
@@ -38,8 +41,10 @@ export function fpgaVersion(device: Device): number | null {
 }
 
 /** What the port's detector gathered in the last finished second. */
-export function microburstSummary(device: Device, port: number) {
-  return capture.microburstSummary(device.id, port);
+export function microburstSummary(device: Device, port: number): SecondSummary | null {
+  const second = capture.microburstSummary(device.id, port);
+  if (second && (fpgaVersion(device) ?? 0) < FPGA_WINDOWS) delete second.winPeakBytes;
+  return second;
 }
 
 /** Who sent the bursts of one finished second; `back` counts seconds before the newest. */

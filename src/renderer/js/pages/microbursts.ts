@@ -23,7 +23,9 @@ import { DetectorPort, type Ports } from "./microbursts/port.ts";
 import { createSenders } from "./microbursts/senders.ts";
 import { createTimeline } from "./microbursts/timeline.ts";
 
+/** The first bitstreams with a detector, and with one that measures gaps. */
 const FIRST_FPGA = 353;
+const GAPS_FPGA = 451;
 const TICK_MS = 66;
 
 const WINDOW_HELP =
@@ -33,6 +35,7 @@ export function createMicrobursts(context: PageContext): Page {
   const id = context.deviceId();
   const signal: PageSignal = { busy: false, alert: false, good: false };
   const ports: Ports = [new DetectorPort(0), new DetectorPort(1)];
+  const mayTellGaps = (context.device()?.fpga ?? 0) >= GAPS_FPGA;
   let takenAt = 0;
   let ticking = 0;
 
@@ -79,7 +82,10 @@ export function createMicrobursts(context: PageContext): Page {
     for (const { index, watching, ifgSeen } of ports) {
       const [timeline, gap, line] = [timelines[index], gaps[index], durations.lines[index]];
       if (timeline) timeline.root.hidden = !watching;
-      if (gap) gap.root.hidden = !(watching && ifgSeen);
+      // its room is kept from the start, so that the first gaps push nothing down
+      const awaited = ifgSeen === null && mayTellGaps;
+      if (gap) gap.root.hidden = !(watching && (ifgSeen || awaited));
+      gap?.root.classList.toggle("awaited", awaited);
       if (line) line.hidden = !watching;
     }
     const any = ports.some(({ watching }) => watching);
@@ -147,8 +153,8 @@ export function createMicrobursts(context: PageContext): Page {
         signal.alert = true;
         signal.alertWhy = "bursts recorded";
       }
-      if (!port.ifgSeen && measuresGaps(second)) {
-        port.ifgSeen = true;
+      if (!port.ifgSeen) {
+        port.ifgSeen = measuresGaps(second);
         showCards();
       }
       durations.renderHistLine(port, second.bursts);

@@ -81,6 +81,25 @@ export function treeTable(
   /** The keys drawn, top to bottom, and the one that a Shift range starts from. */
   let order: string[] = [];
   let anchor: string | null = null;
+  /** Between press and release nothing moves, so that both meet on one line. */
+  let pressed = false;
+  let late = false;
+
+  body.addEventListener("pointerdown", () => {
+    pressed = true;
+    const released = new AbortController();
+    const release = () => {
+      released.abort();
+      // the click comes first
+      setTimeout(() => {
+        pressed = false;
+        if (late) refresh();
+      });
+    };
+    for (const end of ["pointerup", "pointercancel"]) {
+      addEventListener(end, release, { capture: true, signal: released.signal });
+    }
+  });
 
   const pages = pageSize > 0 ? pager(pageSize, showPage) : null;
 
@@ -162,6 +181,20 @@ export function treeTable(
     pages?.draw(page, rows.length);
   }
 
+  /** Lines that come in above the pointer do not push from under it what it is on. */
+  function refresh(): void {
+    late = pressed;
+    if (pressed) return;
+    const [key, held] = [...lines].find(([, { tr }]) => tr.matches(":hover")) ?? [];
+    const top = held?.tr.getBoundingClientRect().top ?? 0;
+    const known = new Set(order);
+    draw();
+    if (!key || !held?.tr.isConnected) return;
+    if (order.slice(0, order.indexOf(key)).every((above) => known.has(above))) return;
+    const scroller = table.closest(".scroll, .page-area");
+    if (scroller) scroller.scrollTop += held.tr.getBoundingClientRect().top - top;
+  }
+
   function markSelected(): void {
     for (const [key, { tr }] of lines) tr.classList.toggle("sel", selection.has(key));
   }
@@ -200,13 +233,13 @@ export function treeTable(
       if (pageSize > 0) page = Math.min(page, Math.max(0, Math.ceil(rows.length / pageSize) - 1));
       const before = selection.size;
       const gone = new Set(selection);
-      for (const { key, children = [] } of rows) {
+      for (const { key } of rows) gone.delete(key);
+      for (const row of rows) {
         if (gone.size === 0) break; // rows may be many, and their children made when asked for
-        gone.delete(key);
-        for (const child of children) gone.delete(child.key);
+        for (const { key } of row.children ?? []) gone.delete(key);
       }
       for (const key of gone) selection.delete(key);
-      draw();
+      refresh();
       if (selection.size < before) onSelect?.(selection);
     },
   };

@@ -1,6 +1,5 @@
 /** A sender's figures, and how they are written. */
 
-import { dayAndClockText } from "../../../../core/shared/clocktext.ts";
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
@@ -54,8 +53,6 @@ export function bytesText(bytes: number): string {
 }
 
 export const percentText = (load: number): string => `${fixed(load, 1)} %`;
-
-export const dateText = (when: number): string => dayAndClockText(new Date(when * 1000));
 
 /** From "Bursts" to "Load max". */
 export function figureCells(of: Figures, bpc: number): (string | number)[] {

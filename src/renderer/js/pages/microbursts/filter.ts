@@ -47,8 +47,9 @@ export const predsMatch = (predicates: readonly Predicate[], metrics: Metrics): 
   );
 
 export interface SenderFilter {
+  /** The whole of it, when it may be part of a second's time. */
+  readonly time: string | null;
   /** In lower case. */
-  readonly text: string;
   readonly words: readonly string[];
   readonly predicates: readonly Predicate[];
 }
@@ -58,7 +59,7 @@ export function parseFilter(typed: string): SenderFilter {
   const pieces = text.split(/\s+/).filter(Boolean);
   const parsed = pieces.map(parsePred);
   return {
-    text,
+    time: /^[\d/: ]+$/.test(text) ? text : null,
     words: pieces.filter((_, place) => !parsed[place]),
     predicates: parsed.filter((predicate) => predicate !== null),
   };

@@ -2,6 +2,7 @@
 
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../ui/units.ts";
+import { senderName } from "./figures.ts";
 import { LeastFirst } from "./leastfirst.ts";
 
 /** One second of one sender. */
@@ -11,6 +12,8 @@ export interface SenderEvent {
   readonly sender: string;
   /** Seconds since the epoch. */
   readonly when: number;
+  /** The same as it is read. */
+  readonly time: string;
   readonly entry: SenderRow;
 }
 
@@ -54,6 +57,7 @@ export class SenderFold {
   /** All senders behind its MAC: set when it was seen by its IP, and for all of them as one. */
   group: MacGroup | null = null;
   forgotten = false;
+  private lowered: string | null = null;
 
   constructor(
     readonly key: string,
@@ -66,6 +70,12 @@ export class SenderFold {
     /** The seconds' times alone: more of them are kept. */
     readonly times: number[],
   ) {}
+
+  /** In lower case, as the filter compares it. */
+  get name(): string {
+    this.lowered ??= senderName(this.sum).toLowerCase();
+    return this.lowered;
+  }
 
   take(event: SenderEvent): void {
     foldInto(this.sum, event.entry);
@@ -99,12 +109,29 @@ const isWhole = (fold: SenderFold): boolean => fold.group?.whole === fold;
 const bySaturation = (one: SenderFold, other: SenderFold): number =>
   other.sum.satSum - one.sum.satSum || one.born - other.born;
 
+/** Two lists in order, as one. */
+function merged(one: readonly SenderFold[], other: readonly SenderFold[]): SenderFold[] {
+  const all: SenderFold[] = [];
+  let at = 0;
+  for (const fold of one) {
+    let next = other[at];
+    while (next && bySaturation(next, fold) < 0) {
+      all.push(next);
+      next = other[++at];
+    }
+    all.push(fold);
+  }
+  return all.concat(other.slice(at));
+}
+
 /** The senders of some stretch of time. */
 export class Folds {
   private readonly senders = new Map<string, SenderFold>();
   private readonly groups = new Map<string, MacGroup>();
-  /** Senders and groups, as last put in order: what is nearly in order is quickly put right. */
-  private all: SenderFold[] = [];
+  /** Senders and groups, as last put in order, and those that changed since. */
+  private ranked: readonly SenderFold[] = [];
+  private readonly changed = new Set<SenderFold>();
+  private listed: readonly SenderFold[] | null = null;
   private births = 0;
   /** From the moment there are too many. */
   private least: LeastFirst | null = null;
@@ -113,30 +140,24 @@ export class Folds {
 
   add(port: PortIndex, event: SenderEvent): void {
     const { sender, when, entry } = event;
+    this.listed = null;
     let fold = this.senders.get(sender);
     if (fold) {
       fold.take(event);
       fold.group?.whole?.take(event);
     } else {
       const sum = { ...entry, durMax: entry.clocksSum };
-      fold = this.born(new SenderFold(sender, port, this.births++, sum, [event], [when]));
+      fold = new SenderFold(sender, port, this.births++, sum, [event], [when]);
       this.senders.set(sender, fold);
       this.least?.add(fold);
       if (entry.hasIp && !entry.multi) this.join(fold, event);
     }
-    if (fold.group) fold.group.most = Math.max(fold.group.most, fold.sum.satSum);
+    this.changed.add(fold);
+    if (fold.group) {
+      fold.group.most = Math.max(fold.group.most, fold.sum.satSum);
+      if (fold.group.whole) this.changed.add(fold.group.whole);
+    }
     if (this.senders.size > this.most) this.forgetLeast();
-  }
-
-  private born(fold: SenderFold): SenderFold {
-    // while nobody lists them, the forgotten ones are dropped here
-    if (this.all.length > 3 * this.most) this.dropForgotten();
-    this.all.push(fold);
-    return fold;
-  }
-
-  private dropForgotten(): void {
-    this.all = this.all.filter(({ forgotten }) => !forgotten);
   }
 
   private join(fold: SenderFold, event: SenderEvent): void {
@@ -151,7 +172,7 @@ export class Folds {
       const { first } = group;
       const unnamed = { ...first.sum, hasIp: false, ip: null };
       const [recent, times] = [[...first.recent], [...first.times]];
-      group.whole = this.born(new SenderFold(key, port, this.births++, unnamed, recent, times));
+      group.whole = new SenderFold(key, port, this.births++, unnamed, recent, times);
       group.whole.group = group;
     }
     group.whole.take(event);
@@ -163,22 +184,34 @@ export class Folds {
       for (const fold of this.senders.values()) this.least.add(fold);
     }
     const fold = this.least.take();
-    if (fold) this.forget(fold);
-  }
-
-  private forget(fold: SenderFold): void {
-    fold.forgotten = true;
+    if (!fold) return;
     this.senders.delete(fold.key);
+    this.drop(fold);
     const { group } = fold;
     if (!group || --group.members > 0) return;
     this.groups.delete(`${fold.port}|G${fold.sum.mac}`);
-    if (group.whole) group.whole.forgotten = true;
+    if (group.whole) this.drop(group.whole);
+  }
+
+  private drop(fold: SenderFold): void {
+    fold.forgotten = true;
+    this.changed.delete(fold);
   }
 
   /** As they are listed: those that filled the link longest come first. */
-  qualify(): SenderFold[] {
-    this.dropForgotten();
-    this.all.sort(bySaturation);
-    return this.all.filter((fold) => !fold.group || fold.group.isRouter === isWhole(fold));
+  qualify(): readonly SenderFold[] {
+    this.listed ??= this.rank().filter(
+      (fold) => !fold.group || fold.group.isRouter === isWhole(fold),
+    );
+    return this.listed;
+  }
+
+  /** What did not change is in order already. */
+  private rank(): readonly SenderFold[] {
+    const { ranked, changed } = this;
+    const settled = ranked.filter((fold) => !fold.forgotten && !changed.has(fold));
+    this.ranked = merged(settled, [...changed].sort(bySaturation));
+    changed.clear();
+    return this.ranked;
   }
 }

@@ -20,8 +20,8 @@ export class DetectorPort {
   /** What the switch was last asked for, until a reading reports the detector in that state. */
   wanted: boolean | null = null;
   watching = false;
-  /** The port has told the gaps between its frames at least once. */
-  ifgSeen = false;
+  /** Whether the port tells the gaps between its frames; null until its first second. */
+  ifgSeen: boolean | null = null;
   winScale: WindowScale = 1;
   /** Bytes a detector clock, at the rate that the detector measures against. */
   bpc = 8;
@@ -65,7 +65,7 @@ export class DetectorPort {
     });
   }
 
-  loadOf({ wireBytes, winPeakBytes }: SecondSummary): Load {
+  loadOf({ wireBytes, winPeakBytes = [] }: SecondSummary): Load {
     const peaks = WINDOW_CLOCKS.map((clocks, k) =>
       percent(winPeakBytes[k] ?? 0, clocks * this.winScale * this.bpc),
     );

@@ -2,7 +2,7 @@
 
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../ui/units.ts";
-import { burstTime, dateText, figureCells, metricVals, senderName } from "./figures.ts";
+import { burstTime, figureCells, metricVals, senderName } from "./figures.ts";
 import { predsMatch, type SenderFilter } from "./filter.ts";
 import { RECENT_CAP, type SenderEvent, type SenderFold, type SenderSum } from "./fold.ts";
 import type { DetectorPort, Ports } from "./port.ts";
@@ -21,7 +21,7 @@ class EventLine {
   }
 
   get cells() {
-    return ["", dateText(this.when), ...figureCells(this.event.entry, this.port.bpc)];
+    return ["", this.event.time, ...figureCells(this.event.entry, this.port.bpc)];
   }
 }
 
@@ -49,8 +49,7 @@ export class SenderLine {
   /** The newest first. */
   get children(): readonly EventLine[] {
     this.listed ??= this.fold.recent
-      .slice(-RECENT_CAP)
-      .filter(({ entry }) => this.shows.longEnough(entry) && this.shows.matches(entry))
+      .filter(this.shows.lists)
       .map((event) => new EventLine(event, this.at))
       .reverse();
     return this.listed;
@@ -69,6 +68,7 @@ export class SenderLine {
 class Shows {
   /** Microseconds; 0 for every burst. */
   readonly shortest: number;
+  private readonly letter: string;
 
   constructor(
     private readonly port: DetectorPort,
@@ -76,30 +76,30 @@ class Shows {
     minFlat: number,
   ) {
     this.shortest = minFlat * port.winScale;
+    this.letter = port.letter.toLowerCase();
   }
 
   longEnough(of: SenderRow | SenderSum): boolean {
-    return burstTime(of) >= this.shortest;
+    return this.shortest === 0 || burstTime(of) >= this.shortest;
   }
 
-  matches(of: SenderRow | SenderSum): boolean {
+  /** Of a sender's seconds, those that are listed under it. */
+  readonly lists = ({ entry }: SenderEvent, at: number, { length }: readonly unknown[]) =>
+    at >= length - RECENT_CAP && this.longEnough(entry) && this.matches(entry);
+
+  takes({ name, sum, recent }: SenderFold): boolean {
+    if (!this.longEnough(sum)) return false;
+    const { words, time } = this.filter;
+    const named =
+      words.every((word) => name.includes(word) || word === this.letter) ||
+      (time !== null &&
+        recent.some((event, at) => event.time.includes(time) && this.lists(event, at, recent)));
+    return named && (this.matches(sum) || recent.some(this.lists));
+  }
+
+  private matches(of: SenderRow | SenderSum): boolean {
     const { predicates } = this.filter;
     return predicates.length === 0 || predsMatch(predicates, metricVals(of, this.port.bpc));
-  }
-
-  takes(line: SenderLine): boolean {
-    if (this.shortest > 0 && !this.longEnough(line.who)) return false;
-    return this.named(line) && (this.matches(line.who) || line.children.length > 0);
-  }
-
-  private named(line: SenderLine): boolean {
-    const { words, text } = this.filter;
-    if (words.length === 0) return true;
-    const name = `${senderName(line.who)} ${this.port.letter}`.toLowerCase();
-    if (words.every((word) => name.includes(word))) return true;
-    return (
-      /^[\d/: ]+$/.test(text) && line.children.some(({ when }) => dateText(when).includes(text))
-    );
   }
 }
 
@@ -112,8 +112,9 @@ export function senderLines(
   const shows = ports.map((port) => new Shows(port, filter, minFlat)) as [Shows, Shows];
   const lines: SenderLine[] = [];
   for (const fold of senders) {
-    const line = new SenderLine(fold, ports[fold.port], shows[fold.port]);
-    if (shows[fold.port].takes(line)) lines.push(line);
+    const { [fold.port]: port } = ports;
+    const { [fold.port]: shown } = shows;
+    if (shown.takes(fold)) lines.push(new SenderLine(fold, port, shown));
   }
   return lines;
 }
@@ -126,14 +127,15 @@ export interface Picked {
 }
 
 export function pickedOf(lines: readonly SenderLine[], keys: ReadonlySet<string>): Picked[] {
+  if (keys.size === 0) return [];
+  const whole = new Set(lines.filter(({ key }) => keys.has(key)));
   const picked: Picked[] = [];
-  let left = keys.size;
+  let seconds = keys.size - whole.size;
   for (const line of lines) {
-    if (left === 0) break; // there may be very many
-    const whole = keys.has(line.key);
+    if (seconds === 0 && !whole.has(line)) continue; // its seconds may be very many
     const events = line.children.filter(({ key }) => keys.has(key));
-    left -= events.length + (whole ? 1 : 0);
-    if (whole || events.length > 0) picked.push({ line, whole, events });
+    seconds -= events.length;
+    if (whole.has(line) || events.length > 0) picked.push({ line, whole: whole.has(line), events });
   }
   return picked;
 }

@@ -90,7 +90,7 @@ it("forgets the least of too many senders, and of equal ones the oldest", () => 
   const folds = new Folds(3);
   const send = (ip: string, satSum: number) => {
     const entry = row(ip, { satSum });
-    folds.add(0, { key: "", sender: srcKey(0, entry), when: 1, entry });
+    folds.add(0, { key: "", sender: srcKey(0, entry), when: 1, time: "", entry });
   };
   const left = () => folds.qualify().map(({ sum }) => sum.ip);
   for (const ip of ["a1", "b2", "c3"]) send(ip, 5);

@@ -1,5 +1,6 @@
 /** The senders of every second that the detectors told: for the session, and for any window. */
 
+import { dayAndClockText } from "../../../../core/shared/clocktext.ts";
 import type { SenderEntry } from "../../../../core/shared/microburst.ts";
 import type { PerPort } from "../../../../core/shared/reading.ts";
 import type { PortIndex } from "../../ui/units.ts";
@@ -35,10 +36,10 @@ export class SenderStore {
     const port: PortIndex = from & 1 ? 1 : 0;
     if (sequence === this.lastSeq[port]) return;
     this.lastSeq[port] = sequence;
-    const when = at / 1000;
+    const [when, time] = [at / 1000, dayAndClockText(new Date(at))];
     const events = entries.map((entry) => {
       const key = `#${++this.events}`;
-      return { key, sender: srcKey(port, entry), when, entry };
+      return { key, sender: srcKey(port, entry), when, time, entry };
     });
     this.hold(port, { when, unattributed, events });
 
