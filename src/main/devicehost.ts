@@ -3,8 +3,8 @@
  * blocks, and all of that happens here, so that the application and its window never wait.
  */
 
-import { messageOf } from "../core/failure.ts";
 import * as memcapture from "../core/memcapture.ts";
+import { messageOf } from "../core/shared/failure.ts";
 import * as capture from "./capture.ts";
 import { answer } from "./devicehost/calls.ts";
 import { endMonitors } from "./devicehost/diag.ts";
@@ -13,7 +13,7 @@ import { units } from "./devicehost/entry.ts";
 import { exitNow, mark, post, safe } from "./devicehost/host.ts";
 import type { HostCall } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
-import { restartExpected, scan } from "./devicehost/scan.ts";
+import { restartExpected, SCAN_MS, scan } from "./devicehost/scan.ts";
 import { writesEnded } from "./devicehost/update.ts";
 import { ser } from "./wire.ts";
 
@@ -21,7 +21,6 @@ const FAST_SCAN_MS = 50;
 const FAST_SCAN_LIMIT_MS = 1500;
 /** The library registers units one after another: their number must hold still for so long. */
 const FAST_SCAN_SETTLE_MS = 500;
-const SCAN_MS = 2000;
 const SAMPLE_MS = 1000;
 const RESTART_SCAN_MS = 250;
 const LAST_WRITE_MS = 300_000;

@@ -9,14 +9,15 @@ import { delimiter, extname, join } from "node:path";
 import { build } from "esbuild";
 import puppeteer, { type Browser, type HTTPRequest, type Page } from "puppeteer-core";
 import { appRoot } from "../../src/core/approot.ts";
-import type { BridgeMethods, BridgePushes, BridgeValues } from "../../src/core/shared/bridge.ts";
+import type {
+  BridgeMethods,
+  BridgePushes,
+  BridgeValues,
+  MaybeLater,
+} from "../../src/core/shared/bridge.ts";
 
 const ORIGIN = "http://window.test";
 const RENDERER = join(appRoot(), "src/renderer");
-
-type MaybeLater<Method> = Method extends (...args: infer Args) => infer Answer
-  ? (...args: Args) => Answer | Promise<Answer>
-  : never;
 
 /** What the bridge's methods answer; one that is not given answers null. */
 export type Answers = { [Name in keyof BridgeMethods]?: MaybeLater<BridgeMethods[Name]> };

@@ -1,5 +1,6 @@
 /** The window's frame as a user meets it, fed as the application feeds it. */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, expect, it } from "vitest";
 import { closeBrowser, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
@@ -71,7 +72,7 @@ it("counts a click that a refresh falls into, keeps the focus and moves nothing"
 
   await w.page.focus(".capture-button");
   for (let round = 0; round < 6; round++) await refresh(round % 2 === 0);
-  await new Promise((resolve) => setTimeout(resolve, 700)); // shifts after input do not count
+  await sleep(700); // shifts after input do not count
   for (let round = 0; round < 6; round++) await refresh(round % 2 === 0);
   expect(await w.page.evaluate("document.activeElement.className")).toContain("capture-button");
   expect(await w.page.evaluate("shifts")).toBe(0);
@@ -192,7 +193,7 @@ it("brings a board back from its boot loader and leaves the last words in sight"
     );
   await says("restarting");
   await w.push("onDevices", listing(unit(0)));
-  await new Promise((resolve) => setTimeout(resolve, 700));
+  await sleep(700);
   await w.push("onDevices", listing(unit(0), unit(5, { mac: unit(4).mac })));
   await says("recovered — the firmware is in its flash");
   expect(w.calls.find(({ method }) => method === "fwStart")?.args).toEqual([4, "/boot.img", 1]);
@@ -275,7 +276,7 @@ it("leaves in sight why Wireshark was not opened", async () => {
         ...{ wireshark: null, branch: null, branches: [], useProfile: false },
       }),
       async wiresharkMerge() {
-        await new Promise((resolve) => setTimeout(resolve, 200)); // its file dialog is open
+        await sleep(200); // its file dialog is open
         return { error: "Choose at least two capture files" };
       },
     },
@@ -286,7 +287,7 @@ it("leaves in sight why Wireshark was not opened", async () => {
   await w.page.click(".pieces .actions button:last-child", { count: 2 });
   await w.page.waitForSelector(`${note}.bad`);
   await w.push("onDevices", listing());
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await sleep(100);
   expect(await text(note)).toBe("Choose at least two capture files");
   expect(w.calls.filter(({ method }) => method === "wiresharkMerge")).toHaveLength(1);
 });

@@ -320,6 +320,11 @@ export interface BridgeValues {
   readonly diagEnabled: boolean;
 }
 
+/** The method of someone who answers it, at once or later. */
+export type MaybeLater<Method> = Method extends (...args: infer Args) => infer Answer
+  ? (...args: Args) => Answer | Promise<Answer>
+  : never;
+
 type Later<Method> = Method extends (...args: infer Args) => infer Answer
   ? (...args: Args) => Promise<Answer>
   : never;

@@ -1,6 +1,11 @@
 /** What every handler of the application process works with. */
 
-import type { AppMethod, BridgeMethods, BridgePushes } from "../../core/shared/bridge.ts";
+import type {
+  AppMethod,
+  BridgeMethods,
+  BridgePushes,
+  MaybeLater,
+} from "../../core/shared/bridge.ts";
 import type { ListedDevice } from "../../core/shared/devices.ts";
 import type { Shell } from "../../shell/shell.ts";
 
@@ -51,10 +56,6 @@ export interface AppContext {
   /** Reaches the window when there is one. */
   push<Name extends keyof BridgePushes>(name: Name, payload: BridgePushes[Name]): void;
 }
-
-type MaybeLater<Method> = Method extends (...args: infer Args) => infer Answer
-  ? (...args: Args) => Answer | Promise<Answer>
-  : never;
 
 /**
  * One function for each method that the application process answers itself, with the arguments as

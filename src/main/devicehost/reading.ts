@@ -4,8 +4,8 @@
  */
 
 import * as capturelock from "../../core/capturelock.ts";
-import { messageOf } from "../../core/failure.ts";
 import * as memcapture from "../../core/memcapture.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import type { PerPort, Reading } from "../../core/shared/reading.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";

@@ -2,6 +2,7 @@
 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { clockText } from "../../core/shared/clocktext.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import { replaceFile } from "../../core/tempfiles.ts";
 import * as device from "../device/index.ts";
@@ -32,7 +33,7 @@ export function linkTrace(entry: UnitEntry, links: LinkReading): void {
   if (was && hasChanged(was, now)) {
     const change = (text: (state: LinkTrace) => string) => `${text(was)}->${text(now)}`;
     const parts = [
-      `[link ${clockTime(true)} ${mac}`,
+      `[link ${clockText(new Date(), "ms")} ${mac}`,
       `A ${change(({ a }) => upOrDown(a))}`,
       `B ${change(({ b }) => upOrDown(b))}`,
       `0x011d ${change(({ reg }) => (reg === null ? "?" : hexByte(reg)))}`,
@@ -84,7 +85,7 @@ export function railTrace(entry: UnitEntry): void {
 
   const volts = fixed(vccint, 3);
   console.log(
-    `[power ${clockTime(false)} ${mac} vccint ${volts} V` +
+    `[power ${clockText(new Date())} ${mac} vccint ${volts} V` +
       ` (first ${fixed(entry.railBase, 3)}, min ${fixed(power.vccintMin, 3)})` +
       ` vccbram ${fixed(power.vccbram, 3)} die ${fixed(power.tempC, 0)} C ${low ? "LOW" : "back"}]`,
   );
@@ -105,12 +106,4 @@ function upOrDown(up: boolean): string {
 
 function hexByte(value: number): string {
   return `0x${value.toString(16).padStart(2, "0")}`;
-}
-
-/** Local time of day. */
-function clockTime(withMs: boolean): string {
-  const now = new Date();
-  const two = (value: number) => String(value).padStart(2, "0");
-  const time = [now.getHours(), now.getMinutes(), now.getSeconds()].map(two).join(":");
-  return withMs ? `${time}.${String(now.getMilliseconds()).padStart(3, "0")}` : time;
 }

@@ -1,6 +1,7 @@
 /** The maker's pieces for Wireshark: what is in place, and buttons to change it. */
 
 import type { Done } from "../../../core/shared/bridge.ts";
+import { messageOf } from "../../../core/shared/failure.ts";
 import type {
   PieceStatus,
   WiresharkPiece,
@@ -104,8 +105,6 @@ function say(text: string, failed = false): void {
   note.classList.toggle("bad", failed);
 }
 
-const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
-
 async function change(key: WiresharkPiece, installed: boolean): Promise<void> {
   try {
     const answer = await (installed
@@ -114,7 +113,7 @@ async function change(key: WiresharkPiece, installed: boolean): Promise<void> {
     paintWireshark(answer.status);
     say([...answer.done, ...answer.failed].join(" - "), !answer.ok);
   } catch (error) {
-    say(reasonOf(error), true);
+    say(messageOf(error), true);
   }
 }
 
@@ -123,7 +122,7 @@ async function opening(ask: () => Promise<Done | null>): Promise<void> {
     const answer = await ask();
     if (answer) say(answer.error ? t(answer.error) : "", !!answer.error);
   } catch (error) {
-    say(reasonOf(error), true);
+    say(messageOf(error), true);
   }
 }
 
