@@ -25,6 +25,7 @@ export interface UnitEntry {
   // scan
   /** Scans in a row that did not list the unit. */
   missed: number;
+  missedAt?: number;
   /** A restart was asked for: until then the unit may leave the bus at any moment. */
   restartUntil?: number;
 

@@ -89,6 +89,16 @@ test("a unit that was told to restart goes at once and is described anew", () =>
   expect(unit(0).info.fpga).toBe(481);
 });
 
+test("a unit beside one that restarts outlives the quick scans that find nothing", () => {
+  scanWith(0, 1);
+  expectRestart(unit(0));
+  for (let quick = 0; quick < 16; quick++) {
+    expect(scanWith()).toEqual([1]);
+    vi.advanceTimersByTime(250);
+  }
+  expect(scanWith()).toEqual([]);
+});
+
 test("a library that stays unusable empties the list and gives its reason", () => {
   scanWith(0);
   vi.mocked(post).mockClear();

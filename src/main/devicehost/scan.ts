@@ -12,6 +12,7 @@ import { HOST_START, post } from "./host.ts";
 
 /** Scans in a row that must find nothing before a unit, or the library, counts as gone. */
 const GONE_AFTER = 3;
+export const SCAN_MS = 2000;
 /** The library's list is empty for its first moments; the window would leave its page for that. */
 const SILENT_START_MS = 1500;
 /** A unit whose firmware is being written may leave the list meanwhile. */
@@ -99,8 +100,12 @@ function isGone(entry: UnitEntry, othersListed: boolean): boolean {
   const now = Date.now();
   if (now < (entry.restartUntil ?? 0)) return true;
   if (entry.updating && now - (entry.updatingSince ?? 0) < UPDATE_GRACE_MS) return false;
+  if (othersListed) return true;
+  // The quick scans for a restarting unit leave the others their full time.
+  if (restartExpected() && now - (entry.missedAt ?? 0) < SCAN_MS) return false;
   entry.missed++;
-  return othersListed || entry.missed >= GONE_AFTER;
+  entry.missedAt = now;
+  return entry.missed >= GONE_AFTER;
 }
 
 /** What this process still holds of the unit would be refused to other programs. */
