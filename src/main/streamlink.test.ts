@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Reading } from "../core/shared/reading.ts";
 import * as capture from "./capture.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
-import { BURST, PEAKS_AND_SENDERS, SUMMARY, section } from "./streamlink/dumps.ts";
+import { BURST, PEAKS_AND_SENDERS, SUMMARY, section } from "./streamlink/testing.ts";
 import { linkReading, streamDrain, streamPoll } from "./streamlink.ts";
 
 /** The library's side: the bytes each drain answers, and the unit's function mask. */

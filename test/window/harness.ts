@@ -3,9 +3,8 @@
  * as it does in the application: bundled, under the page's own content policy.
  */
 
-import { accessSync, constants } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { delimiter, extname, join } from "node:path";
+import { extname, join } from "node:path";
 import { build } from "esbuild";
 import puppeteer, { type Browser, type HTTPRequest, type Page } from "puppeteer-core";
 import { appRoot } from "../../src/core/approot.ts";
@@ -15,6 +14,7 @@ import type {
   BridgeValues,
   MaybeLater,
 } from "../../src/core/shared/bridge.ts";
+import { findBrowser } from "../../src/shell/browser.ts";
 
 const ORIGIN = "http://window.test";
 const RENDERER = join(appRoot(), "src/renderer");
@@ -47,20 +47,6 @@ export interface TestWindow {
   setTheme(theme: "light" | "dark"): Promise<void>;
   screenshot(path: string): Promise<void>;
   close(): Promise<void>;
-}
-
-function chromium(): string {
-  for (const folder of (process.env.PATH ?? "").split(delimiter)) {
-    for (const name of ["chromium", "google-chrome", "chrome", "microsoft-edge"]) {
-      try {
-        accessSync(join(folder, name), constants.X_OK);
-        return join(folder, name);
-      } catch {
-        // not here
-      }
-    }
-  }
-  throw new Error("The window's tests need Chromium on the PATH");
 }
 
 let browser: Promise<Browser> | undefined;
@@ -140,7 +126,7 @@ function installBridge(values: BridgeValues, stored: Readonly<Record<string, str
 export async function openWindow(options: WindowOptions = {}): Promise<TestWindow> {
   const { theme = "light", width = 1280, height = 860, query, stored = {} } = options;
   browser ??= puppeteer.launch({
-    executablePath: chromium(),
+    executablePath: findBrowser(),
     args: ["--no-sandbox", "--disable-dev-shm-usage", "--force-color-profile=srgb"],
   });
   const [context, script] = await Promise.all([

@@ -1,12 +1,10 @@
 import * as capture from "../../main/capture.ts";
-import { TYPE_BITS } from "../../main/device/filters.ts";
+import { ALL_TYPES, TYPE_BITS } from "../../main/device/filters.ts";
 import { die, hexBytes, numberOf, onOff } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { stateWord } from "../featureblock.ts";
 import { hex } from "../output.ts";
 import { brief, failed, has, pick, refuse, report, type UnitDescription } from "../units.ts";
-
-const ALL_TYPES = 0xffff_ffff_ffff_ffffn;
 
 function typefilter({ opts, words: [word = "show", value] }: Call): Answer {
   const unit = pick(opts);

@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import * as capture from "../../main/capture.ts";
+import { checksum } from "../../main/device/sfp.ts";
 import {
   die,
   given,
@@ -107,10 +108,12 @@ const SUMS = [
 ] as const;
 
 function checksumsOf(page: Buffer) {
-  return SUMS.map(({ name, at, from }) => {
-    const wanted = page.subarray(from, at).reduce((sum, byte) => sum + byte, 0) & 0xff;
-    return { name, at, stored: page.readUInt8(at), wanted };
-  });
+  return SUMS.map(({ name, at, from }) => ({
+    name,
+    at,
+    stored: page.readUInt8(at),
+    wanted: checksum(page, from, at),
+  }));
 }
 
 type Checksum = ReturnType<typeof checksumsOf>[number];

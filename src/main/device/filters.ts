@@ -54,7 +54,8 @@ export const TYPE_BITS = {
 type PacketType = keyof typeof TYPE_BITS;
 
 const PACKET_TYPES = Object.keys(TYPE_BITS) as PacketType[];
-const ALL_TYPES = 0xffff_ffff_ffff_ffffn;
+/** Lets everything through. */
+export const ALL_TYPES = 0xffff_ffff_ffff_ffffn;
 
 /** Which fields a field filter compares, and how it reads the addresses. */
 const FIELD_FLAGS = {

@@ -45,8 +45,7 @@ export function sfpDom(device: Device, port: number): SfpDom | null {
 export function decodeModule(page: Uint8Array): SfpModule | null {
   if (page.length < IDENTITY_NEEDED) return null;
   const bytes = Buffer.from(page);
-  const checked = (from: number, to: number) =>
-    bytes[to] === (bytes.subarray(from, to).reduce((sum, byte) => sum + byte, 0) & 0xff);
+  const checked = (from: number, to: number) => bytes[to] === checksum(bytes, from, to);
   return {
     present: !isEmptyCage(page),
     identifier: bytes.readUInt8(0),
@@ -63,6 +62,11 @@ export function decodeModule(page: Uint8Array): SfpModule | null {
     ccExtOk: checked(64, 95),
     raw: bytes.toString("base64"),
   };
+}
+
+/** The sum that page A0h keeps behind the bytes it covers. */
+export function checksum(page: Uint8Array, from: number, to: number): number {
+  return page.subarray(from, to).reduce((sum, byte) => sum + byte, 0) & 0xff;
 }
 
 /** Decodes the ten bytes of live values in page A2h; null for an empty cage. */

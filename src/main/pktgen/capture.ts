@@ -1,5 +1,6 @@
 /** Turns a capture file, classic pcap or pcapng, into frames that the generator can replay. */
 
+import { DEFAULT_TICKS, ticksPerSecond } from "../tickrate.ts";
 import { hasTrailingFcs, MAX_FRAME_BYTES, preambleBytes, withoutFcs } from "./frame.ts";
 
 export interface CapturedFrame {
@@ -114,7 +115,6 @@ const INTERFACE_DESCRIPTION = 1;
 const SIMPLE_PACKET = 3;
 const ENHANCED_PACKET = 6;
 const BIG_ENDIAN_MAGIC = 0x1a2b3c4d;
-const DEFAULT_TICKS = 1_000_000n;
 
 function readPcapng(file: CaptureReader): void {
   const { view } = file;
@@ -154,24 +154,6 @@ function readPcapng(file: CaptureReader): void {
     }
     at += length;
   }
-}
-
-const TIME_RESOLUTION = 9;
-
-/** Reads the options of an interface description for its resolution. */
-function ticksPerSecond(view: DataView, from: number, to: number, little: boolean): bigint {
-  let at = from;
-  while (at + 4 <= to) {
-    const code = view.getUint16(at, little);
-    const length = view.getUint16(at + 2, little);
-    if (code === 0) break;
-    if (code === TIME_RESOLUTION && length >= 1 && at + 4 < to) {
-      const value = view.getUint8(at + 4);
-      return (value & 0x80 ? 2n : 10n) ** BigInt(value & 0x7f);
-    }
-    at += 4 + Math.ceil(length / 4) * 4;
-  }
-  return DEFAULT_TICKS;
 }
 
 /** Whole seconds and the rest apart, in exact integers. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { BURST, PEAKS_AND_SENDERS, STATISTICS, SUMMARY, section, words } from "./dumps.ts";
 import { StreamLink } from "./reader.ts";
+import { BURST, PEAKS_AND_SENDERS, STATISTICS, SUMMARY, section, words } from "./testing.ts";
 
 const DETECTOR = 1;
 const EYE = 2;

@@ -1,6 +1,7 @@
 /** The time of a capture file's first packet, from as little of the file as tells it. */
 
 import { open } from "node:fs/promises";
+import { DEFAULT_TICKS, ticksPerSecond } from "../tickrate.ts";
 
 /** Nearly always the first read is enough: long blocks before the first packet are rare. */
 const READS = [64 * 1024, 1024 * 1024];
@@ -48,7 +49,7 @@ function firstTime(head: DataView): number | null | undefined {
 
 function firstBlockTime(head: DataView): number | null | undefined {
   const little = head.getUint32(8, true) === 0x1a2b3c4d;
-  let resolutions: number[] = [];
+  let resolutions: bigint[] = [];
   for (let at = 0; at + 12 <= head.byteLength; ) {
     const type = head.getUint32(at, little);
     const length = head.getUint32(at + 4, little);
@@ -56,36 +57,16 @@ function firstBlockTime(head: DataView): number | null | undefined {
     if (at + length > head.byteLength) return undefined;
     const block = new DataView(head.buffer, head.byteOffset + at, length);
     if (type === SECTION) resolutions = [];
-    if (type === INTERFACE) resolutions.push(resolutionOf(block, little));
+    if (type === INTERFACE) resolutions.push(ticksPerSecond(block, 16, length - 4, little));
     if (type === PACKET) return packetTime(block, little, resolutions);
     at += length;
   }
   return undefined;
 }
 
-const MICROSECONDS = 1e6;
-const TIME_RESOLUTION = 9;
-
-/** The interface's ticks in a second. */
-function resolutionOf(block: DataView, little: boolean): number {
-  const end = block.byteLength - 4;
-  for (let at = 16; at + 4 <= end; ) {
-    const code = block.getUint16(at, little);
-    const length = block.getUint16(at + 2, little);
-    if (code === 0) break;
-    if (code === TIME_RESOLUTION && length >= 1) {
-      const value = block.getUint8(at + 4);
-      return value & 0x80 ? 2 ** (value & 0x7f) : 10 ** value;
-    }
-    at += 4 + Math.ceil(length / 4) * 4;
-  }
-  return MICROSECONDS;
-}
-
 /** Divided as whole numbers first: the ticks are more than a plain number holds exactly. */
-function packetTime(block: DataView, little: boolean, resolutions: readonly number[]): number {
-  const resolution = resolutions[block.getUint32(8, little)] ?? MICROSECONDS;
+function packetTime(block: DataView, little: boolean, resolutions: readonly bigint[]): number {
+  const second = resolutions[block.getUint32(8, little)] ?? DEFAULT_TICKS;
   const ticks = (BigInt(block.getUint32(12, little)) << 32n) | BigInt(block.getUint32(16, little));
-  const second = BigInt(Math.round(resolution));
-  return Number(ticks / second) + Number(ticks % second) / resolution;
+  return Number(ticks / second) + Number(ticks % second) / Number(second);
 }

@@ -1,0 +1,23 @@
+/** What a pcapng file divides a second into, which each of its interfaces says for itself. */
+
+/** For an interface that does not say. */
+export const DEFAULT_TICKS = 1_000_000n;
+
+const END_OF_OPTIONS = 0;
+const TIME_RESOLUTION = 9;
+
+/** Reads the options of an interface description, which lie between the two places. */
+export function ticksPerSecond(view: DataView, from: number, to: number, little: boolean): bigint {
+  let at = from;
+  while (at + 4 <= to) {
+    const code = view.getUint16(at, little);
+    const length = view.getUint16(at + 2, little);
+    if (code === END_OF_OPTIONS) break;
+    if (code === TIME_RESOLUTION && length >= 1 && at + 4 < to) {
+      const value = view.getUint8(at + 4);
+      return (value & 0x80 ? 2n : 10n) ** BigInt(value & 0x7f);
+    }
+    at += 4 + Math.ceil(length / 4) * 4;
+  }
+  return DEFAULT_TICKS;
+}
