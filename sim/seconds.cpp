@@ -46,6 +46,7 @@ class SecondWork {
     end_ = momentOf(unit, (number + 1) * second);
     const bool slow = measures1G(unit, port);
     byteTime_ = slow ? 8000 : 800;
+    wireTime_ = unit.ports.port[port].oneGig ? 8000 : 800;
     scale_ = slow && has(unit, Feature::WindowPeaks) ? 8 : 1;
     bins_ = has(unit, Feature::DetectorBins12) ? durationBins : 8;
     figures_.gapMin = noGap;
@@ -53,6 +54,7 @@ class SecondWork {
     for (uint64_t back = millisecond / 10; !seen_ && back <= second; back *= 10) {
       walk(unit, port, begin_ - back, begin_, [&](const SentFrame& frame) {
         lastEnd_ = timeOf(frame) + int64_t((frame.length + besideFrame) * byteTime_);
+        wireEnd_ = timeOf(frame) + int64_t((frame.length + besideFrame) * wireTime_);
         seen_ = true;
       });
     }
@@ -101,9 +103,8 @@ class SecondWork {
 
     int64_t idle = INT64_MAX;
     if (seen_) {
-      const int64_t more = (start - lastEnd_) / int64_t(byteTime_);
-      idle = std::max<int64_t>(leastGap + more, 1);
-      countGap(uint64_t(idle - 1));
+      idle = idleBytes(start - lastEnd_, byteTime_);
+      countGap(uint64_t(idleBytes(start - wireEnd_, wireTime_) - 1));
     }
     if (burst_.packets && idle > burstWithin) finishBurst();
     if (!burst_.packets) {
@@ -117,7 +118,12 @@ class SecondWork {
     countSender(frame, size);
     for (uint32_t index = 0; index < 3; ++index) fill(index, uint64_t(std::max<int64_t>(start, 0)), size);
     lastEnd_ = start + length;
+    wireEnd_ = start + int64_t(size * wireTime_);
     seen_ = true;
+  }
+
+  static int64_t idleBytes(int64_t time, uint64_t byteTime) {
+    return std::max<int64_t>(leastGap + time / int64_t(byteTime), 1);
   }
 
   void countGap(uint64_t raw) {
@@ -251,10 +257,11 @@ class SecondWork {
 
   uint64_t number_;
   uint64_t begin_, end_, next_;  // of the fleet's clock
-  uint64_t byteTime_;
+  uint64_t byteTime_;  // at the rate measured against
+  uint64_t wireTime_;  // at the link's own, which gaps are counted at
   uint32_t scale_, bins_;
   bool seen_ = false, closed_ = false;
-  int64_t lastEnd_ = 0;
+  int64_t lastEnd_ = 0, wireEnd_ = 0;
   Burst burst_ = {};
   Window windows_[3] = {};
   uint8_t lastHead_[42] = {};  // of the newest frame, up to its addresses

@@ -90,11 +90,8 @@ export function treeTable(
     const released = new AbortController();
     const release = () => {
       released.abort();
-      // the click comes first
-      setTimeout(() => {
-        pressed = false;
-        if (late) refresh();
-      });
+      pressed = false;
+      if (late) refresh();
     };
     for (const end of ["pointerup", "pointercancel"]) {
       addEventListener(end, release, { capture: true, signal: released.signal });
