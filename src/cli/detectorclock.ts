@@ -1,4 +1,4 @@
-import { MB_CLOCK_NS } from "../main/device/detector.ts";
+import { clocksToUs } from "../core/shared/detectorclock.ts";
 
 export function tenths(value: number): number {
   return Math.round(value * 10) / 10;
@@ -6,5 +6,5 @@ export function tenths(value: number): number {
 
 /** Clocks of the microburst detector in µs, to a tenth. */
 export function microseconds(clocks: number): number {
-  return tenths((clocks * MB_CLOCK_NS) / 1000);
+  return tenths(clocksToUs(clocks));
 }

@@ -1,3 +1,4 @@
+import { CLOCK_NS, WINDOW_CLOCKS } from "../../core/shared/detectorclock.ts";
 import type { DetectorStatus, SecondSummary } from "../../core/shared/microburst.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
@@ -6,8 +7,8 @@ import { versions } from "./registers.ts";
 /** The detector's four load tiers, as fractions of the link rate. */
 export const MB_TIER_FRACTION = [0.9375, 0.5, 0.25, 0.1] as const;
 /** The three peak-hold windows, in detector clocks. */
-export const MB_WINDOW_CLOCKS = [2048, 16384, 131072] as const;
-export const MB_CLOCK_NS = 6.4;
+export const MB_WINDOW_CLOCKS = WINDOW_CLOCKS;
+export const MB_CLOCK_NS = CLOCK_NS;
 
 /**
  * From this FPGA version the windows stretch at 1 Gb/s, to hold the same volume at either rate, and

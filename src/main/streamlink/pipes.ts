@@ -1,5 +1,6 @@
 /** The latest figures of each capture pipe, with a short history, and the picture made of them. */
 
+import { CLOCKS_PER_SECOND } from "../../core/shared/detectorclock.ts";
 import type {
   Figure,
   StatsLatch,
@@ -13,7 +14,6 @@ const KEEP_SECONDS = 16;
 const KEEP_TABLES = 8;
 const KEEP_BURSTS = 64;
 
-const CLOCKS_PER_SECOND = 156_250_000;
 /** Preamble and standard gap, which the byte counters leave out. */
 const FRAME_OVERHEAD_BYTES = 20;
 

@@ -5,11 +5,12 @@
 
 import type { DetectorStatus } from "../../../../core/shared/microburst.ts";
 
-export const CLOCK_NS = 6.4;
-export const CLOCKS_PER_SECOND = 1e9 / CLOCK_NS;
-export const WINDOW_CLOCKS = [2048, 16384, 131072] as const;
-
-export const clocksToUs = (clocks: number): number => (clocks * CLOCK_NS) / 1000;
+export {
+  CLOCK_NS,
+  CLOCKS_PER_SECOND,
+  clocksToUs,
+  WINDOW_CLOCKS,
+} from "../../../../core/shared/detectorclock.ts";
 
 /** How many times longer windows and bins last than at 10 Gb/s. */
 export type WindowScale = DetectorStatus["windowScale"];
