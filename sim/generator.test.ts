@@ -15,23 +15,8 @@ beforeAll(async () => {
   );
 });
 
-const row = (length: number, more = {}) => ({
+const row = (length: number, more: Partial<capture.GeneratorDescriptor> = {}) => ({
   data: Buffer.alloc(length, 0xaa),
-  gapWords: 0,
-  gapMaxWords: 0,
-  port: 0,
-  rawPreamble: 0,
-  badFcs: false,
-  srcMode: 0,
-  dstMode: 0,
-  srcOffset: 0,
-  dstOffset: 0,
-  ck1Offset: 0,
-  ck2Offset: 0,
-  sportMode: 0,
-  dportMode: 0,
-  sportOffset: 0,
-  dportOffset: 0,
   ...more,
 });
 

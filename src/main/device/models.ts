@@ -1,4 +1,5 @@
-import type { PerPort } from "../../core/shared/reading.ts";
+import { CAPABILITY } from "../../core/shared/capability.ts";
+import type { DeviceInfo } from "../../core/shared/devices.ts";
 import * as capture from "../capture.ts";
 import type { ControlDevice } from "./driver/control.ts";
 
@@ -34,28 +35,18 @@ export const TYPE_MODEL: readonly (Model | undefined)[] = [
   ["Kelvane Linnet", null],
 ];
 
-const CAP_GPS = 0x08;
-const CAP_SFP = 0x40;
-
 /** Who a unit is, read once when its `Device` is made. */
-export interface Identity {
-  readonly name: string;
-  readonly model: string;
-  readonly variant: string | null;
-  readonly type: number | null;
-  readonly sfp: boolean;
-  readonly tenG: boolean;
-  readonly gps: boolean;
-  /** The unit's own index of port A and of port B. */
-  readonly portMap: PerPort<number>;
-}
+export type Identity = Pick<
+  DeviceInfo,
+  "name" | "model" | "variant" | "type" | "sfp" | "tenG" | "gps" | "portMap"
+>;
 
 export function identify(ctrl: ControlDevice, id: number, family: number, opts: number): Identity {
   const type = ctrl.deviceTypeOf(id);
   const [named, variant] = (type === null ? null : modelOf(type)) ?? ["", null];
   const model = named || `Kelvane (0x${family.toString(16)})`;
   // The SFP families are the 10 Gb/s ones.
-  const sfp = (opts & CAP_SFP) !== 0;
+  const sfp = (opts & CAPABILITY.sfp) !== 0;
   return {
     name: named && variant ? `${model} ${variant}` : model,
     model,
@@ -63,7 +54,7 @@ export function identify(ctrl: ControlDevice, id: number, family: number, opts: 
     type,
     sfp,
     tenG: sfp,
-    gps: (opts & CAP_GPS) !== 0,
+    gps: (opts & CAPABILITY.gps) !== 0,
     portMap: capture.portMap(id),
   };
 }

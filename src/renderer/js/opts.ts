@@ -1,38 +1,39 @@
 /**
  * What a unit can do: the device library's answer, one bit a question. The library publishes the
- * value of every bit by name; the values written here serve until it did.
+ * value of every bit by name; our own serve until it did.
  */
 
+import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { CapabilityEntry, DeviceInfo } from "../../core/shared/devices.ts";
 
 /** Read at the moment of each test, never copied: the library's own values may arrive later. */
 export const OPT = {
-  BASIC: 0x1,
-  DUAL_PORTS: 0x2,
-  SPAN_MODE: 0x4,
-  GPS: 0x8,
-  UPDATE: 0x10,
-  POE: 0x20,
-  SFP: 0x40,
-  FILTER: 0x80,
-  STATS_V1: 0x100,
-  STATS_V2: 0x200,
-  SPEED_CONTROL: 0x400,
-  LOOPBACK: 0x800,
-  PHY_88E3015: 0x2000,
-  PHY_VSC8641: 0x4000,
-  PCAPNG: 0x8000,
-  SLICING: 0x10000,
-  PHY_VSC8502: 0x20000,
-  MULTI_HW: 0x40000,
-  FULL_FRAMES: 0x80000,
-  NTP_TIMESTAMP: 0x100000,
-  PACKET_TYPE_FILTER: 0x200000,
-  PPS_5NS: 0x400000,
-  PPS_8NS: 0x800000,
-  AUTONEG_10G_1G: 0x1000000,
-  VLAN_FILTER: 0x2000000,
-  CABLE_DIAG: 0x4000000,
+  BASIC: CAPABILITY.basic,
+  DUAL_PORTS: CAPABILITY.dualPorts,
+  SPAN_MODE: CAPABILITY.spanMode,
+  GPS: CAPABILITY.gps,
+  UPDATE: CAPABILITY.update,
+  POE: CAPABILITY.poe,
+  SFP: CAPABILITY.sfp,
+  FILTER: CAPABILITY.filter,
+  STATS_V1: CAPABILITY.statsV1,
+  STATS_V2: CAPABILITY.statsV2,
+  SPEED_CONTROL: CAPABILITY.speedControl,
+  LOOPBACK: CAPABILITY.loopback,
+  PHY_88E3015: CAPABILITY.phy88E3015,
+  PHY_VSC8641: CAPABILITY.phyVSC8641,
+  PCAPNG: CAPABILITY.pcapng,
+  SLICING: CAPABILITY.slicingLength,
+  PHY_VSC8502: CAPABILITY.phyVSC8502,
+  MULTI_HW: CAPABILITY.multiHw,
+  FULL_FRAMES: CAPABILITY.fullFrames,
+  NTP_TIMESTAMP: CAPABILITY.ntpTimestamp,
+  PACKET_TYPE_FILTER: CAPABILITY.packetTypeFilter,
+  PPS_5NS: CAPABILITY.pps5ns,
+  PPS_8NS: CAPABILITY.pps8ns,
+  AUTONEG_10G_1G: CAPABILITY.autoneg10G1G,
+  VLAN_FILTER: CAPABILITY.vlanFilter,
+  CABLE_DIAG: CAPABILITY.cableDiag,
 };
 
 const LIBRARY_KEYS: ReadonlyMap<string, keyof typeof OPT> = new Map([
