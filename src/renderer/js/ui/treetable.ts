@@ -81,22 +81,6 @@ export function treeTable(
   /** The keys drawn, top to bottom, and the one that a Shift range starts from. */
   let order: string[] = [];
   let anchor: string | null = null;
-  /** Between press and release nothing moves, so that both meet on one line. */
-  let pressed = false;
-  let late = false;
-
-  body.addEventListener("pointerdown", () => {
-    pressed = true;
-    const released = new AbortController();
-    const release = () => {
-      released.abort();
-      pressed = false;
-      if (late) refresh();
-    };
-    for (const end of ["pointerup", "pointercancel"]) {
-      addEventListener(end, release, { capture: true, signal: released.signal });
-    }
-  });
 
   const pages = pageSize > 0 ? pager(pageSize, showPage) : null;
 
@@ -180,8 +164,6 @@ export function treeTable(
 
   /** Lines that come in above the pointer do not push from under it what it is on. */
   function refresh(): void {
-    late = pressed;
-    if (pressed) return;
     const [key, held] = [...lines].find(([, { tr }]) => tr.matches(":hover")) ?? [];
     const top = held?.tr.getBoundingClientRect().top ?? 0;
     const known = new Set(order);
