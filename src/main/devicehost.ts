@@ -11,7 +11,7 @@ import { endMonitors } from "./devicehost/diag.ts";
 import { stopCaptures } from "./devicehost/diskcapture.ts";
 import { units } from "./devicehost/entry.ts";
 import { exitNow, mark, post, safe } from "./devicehost/host.ts";
-import type { HostCall } from "./devicehost/messages.ts";
+import { type HostCall, LAST_WRITE_MS } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
 import { restartExpected, SCAN_MS, scan } from "./devicehost/scan.ts";
 import { writesEnded } from "./devicehost/update.ts";
@@ -23,7 +23,6 @@ const FAST_SCAN_LIMIT_MS = 1500;
 const FAST_SCAN_SETTLE_MS = 500;
 const SAMPLE_MS = 1000;
 const RESTART_SCAN_MS = 250;
-const LAST_WRITE_MS = 300_000;
 
 mark("devicehost evaluated");
 

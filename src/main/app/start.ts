@@ -6,6 +6,7 @@ import { appRoot } from "../../core/approot.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { createShell } from "../../shell/browsershell.ts";
 import type { ShellWindow } from "../../shell/shell.ts";
+import { LAST_WRITE_MS } from "../devicehost/messages.ts";
 import * as fwseal from "../fwseal.ts";
 import * as netadapter from "../netadapter.ts";
 import { importArg, isHandoff } from "./args.ts";
@@ -17,8 +18,6 @@ import { mark, openLog, T0, teeConsole, writeLocation } from "./log.ts";
 import { createPushes } from "./push.ts";
 import { createWindow } from "./window.ts";
 
-/** A firmware write that has not ended by then is not waited for any longer. */
-const LAST_WRITE_MS = 300_000;
 const WRITE_CHECK_MS = 500;
 
 export async function start(): Promise<void> {

@@ -34,3 +34,6 @@ export type HostPush =
   | { kind: "selftest"; payload: unknown };
 
 export type HostMessage = HostReply | HostPush;
+
+/** When either process ends, a firmware write that still runs is waited for no longer than this. */
+export const LAST_WRITE_MS = 300_000;
