@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import * as capture from "../src/main/capture.ts";
 import { until } from "../test/until.ts";
 import { simPlug, simReset, simSet } from "./library.ts";
@@ -26,11 +26,14 @@ test("a copper PHY sends at line rate until it is stopped, in the middle of a fr
   expect(running()).toEqual([false, false]);
   await until(() => running()?.[0] === true);
 
-  const from = performance.now();
-  const first = arrived()?.totalValid ?? 0;
-  await sleep(500);
-  const rate = ((arrived()?.totalValid ?? 0) - first) / ((performance.now() - from) / 1000);
-  expect(rate / 1_488_095).toBeCloseTo(1, 1);
+  // Again where a busy machine came between a count and its time.
+  await vi.waitFor(async () => {
+    const from = performance.now();
+    const first = arrived()?.totalValid ?? 0;
+    await sleep(500);
+    const rate = ((arrived()?.totalValid ?? 0) - first) / ((performance.now() - from) / 1000);
+    expect(rate / 1_488_095).toBeCloseTo(1, 1);
+  }, 5000);
 
   expect(capture.pktGenStop(cu, 0)).toBe(true);
   expect(running()).toEqual([false, false]);

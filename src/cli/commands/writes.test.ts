@@ -13,7 +13,7 @@ const file = (name: string) => join(folder, name);
 const image = bitstream(495, false, [12]);
 
 beforeAll(() => {
-  // Other programs open their images in the system's own.
+  // The other tests open their images in the folder that all share.
   process.env.TMPDIR = folder;
   process.env.KELVANE_FIRMWARE_KEY = file("firmware.key");
   fwseal.ensureKey();
