@@ -170,11 +170,15 @@ test.concurrent("the usage text is the answer, and an unknown word an error", as
   ]);
 });
 
-test.concurrent("an update goes through to its end though nobody reads on", async () => {
+test.concurrent("an update goes through to its end though its terminal is closed", async () => {
   simSet("*", "speed", 5);
   const update = (unit: number) => {
     const args = ["update", "--hw", file("new.hw"), "-d", String(unit)];
-    return start("kelvane-cmd.mjs", args, undefined, "\n").ended;
+    const { child, ended } = start("kelvane-cmd.mjs", args, undefined, "\n");
+    child.stdout.once("data", () => {
+      for (const signal of ["SIGINT", "SIGHUP"] as const) child.kill(signal);
+    });
+    return ended;
   };
   const [done, wrongModel] = await Promise.all([update(HERON), update(WREN)]);
   expect([done.code, wrongModel.code]).toEqual([0, 1]);

@@ -24,11 +24,14 @@ export function guardOutput(): void {
 }
 
 /**
- * From here on the run goes through to its end whatever becomes of its output. A command calls this
- * before it starts a write that must not stop half way.
+ * From here on the run goes through to its end, though its output is closed, its terminal goes away
+ * or the user interrupts it. A command calls this before it starts a write that must not stop half
+ * way.
  */
 export function finishWhateverHappens(): void {
+  if (mustFinish) return;
   mustFinish = true;
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => {});
 }
 
 /** Completes once everything written to standard output has been handed on. */
