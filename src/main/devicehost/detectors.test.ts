@@ -37,6 +37,21 @@ test("recorded bursts are taken six a port and pass, from what the unit still ho
   expect(numbers()).toEqual([]);
 });
 
+test("a reader that falls behind goes on with the bursts that the unit still holds", () => {
+  const written: [number, number] = [0, 0];
+  vi.mocked(device.microburstRing).mockImplementation(() => ({ written, depth: 16 }) as never);
+  vi.mocked(device.microburstEvent).mockImplementation((_, port, number) =>
+    number > written[port as 0 | 1] - 16 ? ({ port, number } as never) : null,
+  );
+  for (let pass = 0; pass < 10; pass++) {
+    written[0] += 20;
+    expect(read().events).toHaveLength(6);
+  }
+  // A unit that started anew counts from 1 again.
+  written[0] = 2;
+  expect(read().events?.map(({ number }) => number)).toEqual([1, 2]);
+});
+
 test("the sender tables of missed seconds are fetched and stamped a second apart", () => {
   let newest = 0xffff;
   vi.mocked(device.microburstSources).mockImplementation((_, port, back = 0) =>

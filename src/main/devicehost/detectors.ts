@@ -57,8 +57,10 @@ function readBursts(entry: UnitEntry, reading: Reading): void {
   entry.seen ??= [0, 0];
   for (const port of BOTH) {
     const last = ring.written[port] ?? 0;
-    // The first look starts at the oldest burst that the unit can still hold.
-    if (entry.seen[port] === 0) entry.seen[port] = Math.max(0, last - ring.depth);
+    // A unit that started anew counts from 1 again.
+    const seen = entry.seen[port] <= last ? entry.seen[port] : 0;
+    // More bursts may come than are read: what the unit has overwritten is not asked for.
+    entry.seen[port] = Math.max(seen, last - ring.depth);
     const end = Math.min(last, entry.seen[port] + BURSTS_PER_PASS);
     while (entry.seen[port] < end) {
       entry.seen[port]++;
