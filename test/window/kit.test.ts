@@ -156,10 +156,14 @@ it("asks questions that keep the keyboard to themselves", async () => {
 
 it("lights a Save until the unit took it", async () => {
   const on = await page(`
-    let answer = false;
-    const save = ui.saveButton("Save", () => answer).dirty(true);
-    area.append(save, el("button", { id: "allow", onclick: () => { answer = undefined; } }, "Allow"));`);
+    let answer = () => false;
+    const save = ui.saveButton("Save", () => answer?.()).dirty(true);
+    area.append(save, el("button", { id: "edit", onclick: () => { answer = () => void save.dirty(true); } }, "Edit"),
+      el("button", { id: "allow", onclick: () => { answer = null; } }, "Allow"));`);
   const lit = () => on.$eval("#body > button", (save) => save.className);
+  await on.click("#body > button");
+  expect(await lit()).toBe("dirty");
+  await on.click("#edit"); // while the save runs
   await on.click("#body > button");
   expect(await lit()).toBe("dirty");
   await on.click("#allow");

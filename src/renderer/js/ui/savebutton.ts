@@ -8,15 +8,19 @@ export interface SaveButton extends HTMLButtonElement {
 
 /** `onSave` answers false when the unit refused: the button then stays lit. */
 export function saveButton(label: string, onSave: () => unknown): SaveButton {
+  /** What changed while a save ran was not in it. */
+  let changed = false;
   const made: SaveButton = Object.assign(el("button", { type: "button", text: label }), {
     dirty(on: boolean) {
+      changed = on;
       made.classList.toggle("dirty", on);
       return made;
     },
   });
   made.addEventListener("click", () =>
     whileDisabled(made, async () => {
-      if ((await onSave()) !== false) made.dirty(false);
+      changed = false;
+      if ((await onSave()) !== false && !changed) made.dirty(false);
     }),
   );
   return made;
