@@ -186,9 +186,11 @@ it("keeps Save lit until the unit took the change and stored it", async () => {
   expect([await lit(), await said()]).toEqual(["dirty", "The device refused the change."]);
   takes = true;
   w.answers.featuresSave = () => false;
+  await type("Slice length (bytes):", "0"); // would leave nothing of a frame
   await save();
   await w.page.waitForFunction("!document.querySelector('.actions button').disabled");
   expect([await lit(), await saves()]).toEqual(["dirty", []]);
+  expect(features).toMatchObject({ Slicing: 1, SlicingLength: 128 });
   w.answers.featuresSave = () => true;
   await save();
   await w.page.waitForFunction("!document.querySelector('.actions .dirty')");

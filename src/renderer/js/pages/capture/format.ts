@@ -85,6 +85,13 @@ export function createFormat(context: PageContext) {
     lengthRow.hidden = !(cutsAnywhere() && slicing?.input.checked);
   }
 
+  /** A frame cut to nothing is no capture. */
+  function keepSomething(): void {
+    if (slicing?.input.checked && cutsAnywhere() && sliceLength() === 0) {
+      length.value = String(FIXED_SLICE);
+    }
+  }
+
   let comparison = 0;
   async function compare(): Promise<void> {
     const form = features && { ...features };
@@ -110,15 +117,14 @@ export function createFormat(context: PageContext) {
   }
 
   async function applyLive(): Promise<void> {
-    if (slicing?.input.checked && cutsAnywhere() && sliceLength() === 0) {
-      length.value = String(FIXED_SLICE); // a frame cut to nothing is no capture
-    }
+    keepSomething();
     edited();
     arrange();
     if (await write()) await compare();
   }
 
   async function saveFeatures(): Promise<boolean> {
+    keepSomething();
     if (!(await write())) return false;
     if (!(await kelvane.featuresSave(id))) {
       setText(refusal, t("The device refused the change."));
