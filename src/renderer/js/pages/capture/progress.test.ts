@@ -39,6 +39,20 @@ it("counts the losses of each capture from its own start, and tells of each grow
   expect(lost()).toEqual([0, 0]);
 });
 
+it("goes on counting after a status that could not be read", () => {
+  const progress = new CaptureProgress();
+  const lostAfter = (hardware: number, capture: CaptureStatus | null) => {
+    progress.take(reading(hardware, { capture }), 0);
+    return progress.lost?.hardware;
+  };
+  expect(lostAfter(10, status(true, 1000))).toBe(0);
+  expect(lostAfter(15, status(true, 2000))).toBe(5);
+  lostAfter(16, null);
+  expect(lostAfter(17, status(true, 3000))).toBe(7);
+  lostAfter(18, null);
+  expect(lostAfter(20, status(true, 500))).toBe(0); // another capture
+});
+
 it("measures the write speed between two readings of one capture", () => {
   const progress = new CaptureProgress();
   const speeds = [

@@ -18,6 +18,8 @@ export class CaptureProgress {
   /** Bits a second; null until two readings of one capture have come. */
   speed: number | null = null;
 
+  /** The last status that could be read. */
+  private known: CaptureStatus | null = null;
   /** The unit's own counts, which never start over. */
   private counted = NONE;
   private atStart = NONE;
@@ -30,7 +32,8 @@ export class CaptureProgress {
       software: dropped ?? this.counted.software,
     };
     if (capture === undefined) return false;
-    const began = !!capture?.running && !this.running;
+    const began = !!capture?.running && !this.running && !this.goesOn(capture);
+    this.known = capture ?? this.known;
     this.status = capture;
     this.running = !!capture?.running;
     if (began) {
@@ -39,6 +42,11 @@ export class CaptureProgress {
     }
     this.measureSpeed(now);
     return this.running && this.countDrops();
+  }
+
+  /** A status that could not be read in between ends no capture. */
+  private goesOn({ bytesWritten }: CaptureStatus): boolean {
+    return !!this.known?.running && bytesWritten >= this.known.bytesWritten;
   }
 
   private countDrops(): boolean {
