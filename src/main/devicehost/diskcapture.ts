@@ -46,7 +46,8 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (entry.info.tenG) recordBursts(entry, handle, config.microburst === true);
 
   await tunnelend.pause(entry, "capture");
-  await memcapture.ringFlush(entry);
+  // The flush would throw away frames on their way to another program's memory capture.
+  if (!memcapture.heldElsewhere(entry.info.mac)) await memcapture.ringFlush(entry);
   if (capture.ddStart(handle)) {
     entry.diskCapture = true;
     return { ok: true };
