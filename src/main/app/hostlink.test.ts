@@ -140,6 +140,23 @@ test("only a host with units that are not being written can be frozen", () => {
   expect(hosts).toHaveLength(2);
 });
 
+test("a host is not blamed for a silence that is not its own", () => {
+  link.start();
+  host().say(listed(unit(0)));
+  vi.advanceTimersByTime(9000);
+  host().exit(1);
+  vi.advanceTimersByTime(8000);
+  expect(hosts.map(({ killedWith }) => killedWith)).toEqual(["", ""]);
+
+  // This process stood still for a while, as a stopped job does.
+  const now = performance.now.bind(performance);
+  vi.spyOn(performance, "now").mockImplementation(() => now() + 15_000);
+  vi.advanceTimersByTime(9000);
+  expect(hosts[1]?.killedWith).toBe("");
+  vi.advanceTimersByTime(7000);
+  expect(hosts[1]?.killedWith).toBe("SIGKILL");
+});
+
 test("the host's lines reach the log whole", async () => {
   vi.useRealTimers();
   link.start();

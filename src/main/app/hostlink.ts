@@ -14,6 +14,8 @@ const RESTART_MS = 1000;
 const WATCH_MS = 3000;
 /** A host with units that is silent for so long has frozen. */
 const SILENCE_MS = 10_000;
+/** A watch that comes so late was held up with this whole process, which heard nobody meanwhile. */
+const LATE_MS = 2 * WATCH_MS;
 
 export interface HostLinkOptions {
   readonly fork: () => ChildProcess;
@@ -48,6 +50,7 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
   let lastDevices: DeviceList | null = null;
   /** On a clock that nobody sets: a corrected system time must not look like silence. */
   let lastSampleAt = performance.now();
+  let watchedAt = lastSampleAt;
   let seq = 0;
   let quitting = false;
 
@@ -146,6 +149,8 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
     relayLines(child.stdout, "host");
     relayLines(child.stderr, "host!");
     host = child;
+    // The silence of the host before it is not this one's.
+    lastSampleAt = performance.now();
     mark("device host forked");
   }
 
@@ -165,12 +170,15 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
   const isUpdating = () => [...devices.values()].some(({ info }) => info.updating);
 
   setInterval(() => {
+    const now = performance.now();
+    const isLate = now - watchedAt > LATE_MS;
+    watchedAt = now;
     if (quitting || !host) return;
     // Without units there are no readings, and a firmware write may hold the host for a whole block.
-    if (devices.size === 0 || isUpdating()) lastSampleAt = performance.now();
-    if (performance.now() - lastSampleAt <= SILENCE_MS) return;
+    if (isLate || devices.size === 0 || isUpdating()) lastSampleAt = now;
+    if (now - lastSampleAt <= SILENCE_MS) return;
     console.log("[device host frozen - killing for respawn]");
-    lastSampleAt = performance.now();
+    lastSampleAt = now;
     host.kill("SIGKILL");
   }, WATCH_MS).unref();
 
