@@ -184,6 +184,8 @@ it("brings a board back from its boot loader and leaves the last words in sight"
   });
   await w.push("onDevices", { ...listing(unit(0)), recovery: true } as never);
   await w.page.click(".recovery button");
+  await w.push("onDevices", listing(unit(3, { mac: unit(0).mac }))); // replugged meanwhile
+  await sleep(700);
   await w.push("onDevices", listing(unit(0), unit(4)));
   const says = (words: string) =>
     w.page.waitForFunction(

@@ -124,6 +124,13 @@ it.each<[string, () => void, Partial<FlashOptions>, string, object]>([
   expect(said.at(-1)).toBe(last);
 });
 
+it("tells its type to no other unit that has taken its old id", async () => {
+  answers.deviceIdentity = () => ({ ident: 9, record: null });
+  await flash({ present: awayFor(3000), idNow: () => null });
+  expect(said.at(-1)).toMatch(/^restarted, but its model type could not be stored/);
+  expect(calls.map(([name]) => name)).not.toContain("deviceTypeRecordSet");
+});
+
 it("forgives a silence that ends in time", async () => {
   const silentUntil = Date.now() + 59_000;
   answers.fwProgress = () => {

@@ -97,8 +97,9 @@ export async function flashFirmware(options: FlashOptions): Promise<FlashResult>
   }
   if (ident !== null) {
     await pause(SETTLE_MS);
-    const id = options.idNow?.() ?? deviceId;
-    if (!(await asked(kelvane.deviceTypeRecordSet(id, ident)))) {
+    // its old id may be another unit's by now
+    const id = options.idNow ? options.idNow() : deviceId;
+    if (id === null || !(await asked(kelvane.deviceTypeRecordSet(id, ident)))) {
       say(
         "restarted, but its model type could not be stored in it (it had none stored before the update): update it again to retry",
         "warn",
@@ -131,8 +132,8 @@ async function followWrite(
     await pause(LOOK_MS);
     const answer = await asked(kelvane.fwProgress(id));
     if (!answer) {
-      silentSince ??= Date.now();
-      if (Date.now() - silentSince > SILENCE_MS) return RESULT.NO_DEVICE;
+      silentSince ??= performance.now();
+      if (performance.now() - silentSince > SILENCE_MS) return RESULT.NO_DEVICE;
       continue;
     }
     silentSince = null;
@@ -150,9 +151,9 @@ async function cameBack(
   present: () => boolean,
   { arrived, backMs = BACK_MS }: FlashOptions,
 ): Promise<boolean> {
-  const deadline = Date.now() + backMs;
+  const deadline = performance.now() + backMs;
   let gone = false;
-  while (Date.now() < deadline) {
+  while (performance.now() < deadline) {
     await pause(LOOK_MS);
     if (arrived?.()) return true;
     if (!present()) gone = true;

@@ -9,6 +9,7 @@ import { RESULT } from "../../../core/shared/results.ts";
 import { flashFirmware } from "../fwflash.ts";
 import { t } from "../i18n.ts";
 import { pause } from "../pause.ts";
+import type { DeviceRecord } from "../types.ts";
 import { card, el, setText } from "../ui.ts";
 import { listedUnit, perLanguage, redraw, shell } from "./state.ts";
 
@@ -110,7 +111,7 @@ async function recoverBoot(): Promise<void> {
   say(t("booting…"));
   const image = await kelvane.fwBundled(null, "fx3");
   if (!image) return say(t("no image is shipped with this Manager"), "bad");
-  const known = new Set(shell.devices.map(({ id }) => id));
+  const known = new Set(shell.devices.map(identityOf));
   const code = await kelvane.recoveryBoot(image.path);
   if (code !== 0) {
     const words = BOOT_ERRORS.get(code) ?? "the board did not take the image ({n})";
@@ -147,12 +148,18 @@ async function recoverBoot(): Promise<void> {
   }
 }
 
-async function waitForNewDevice(known: ReadonlySet<number>, ms: number): Promise<number | null> {
-  const deadline = Date.now() + ms;
+/** Any other unit that enumerates anew meanwhile comes under another id, too. */
+const identityOf = ({ mac, id }: DeviceRecord) => mac ?? id;
+
+async function waitForNewDevice(
+  known: ReadonlySet<string | number>,
+  ms: number,
+): Promise<number | null> {
+  const deadline = performance.now() + ms;
   for (;;) {
-    const found = shell.devices.find(({ id }) => !known.has(id));
+    const found = shell.devices.find((device) => !known.has(identityOf(device)));
     if (found) return found.id;
-    if (Date.now() > deadline) return null;
+    if (performance.now() > deadline) return null;
     await pause(LOOK_MS);
   }
 }
