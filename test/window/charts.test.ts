@@ -60,6 +60,14 @@ afterEach(async () => {
 });
 afterAll(closeBrowser);
 
+it("lets a live chart begin anew when the clock was set back", async () => {
+  const held = await run(`
+    const chart = new LinearChart(place("Live"));
+    for (const t of [NOW - 1, NOW, NOW - 3, NOW - 3600, NOW - 3599]) chart.push(t, 5);
+    return chart.data.map(({ t }) => t - NOW);`);
+  expect(held).toEqual([-3600, -3599]);
+});
+
 it("draws a value at its height and its age, a spike of 22 hours ago included", async () => {
   const figures = await run<{ now: number[]; old: number[]; tip: boolean; above: boolean }>(`
     const chart = timeline([{}], { yMax: 100 });

@@ -69,6 +69,14 @@ it("tells the ports apart and forgets what no chart reaches", () => {
   expect(drawn()).toEqual([[80_599, 80_600, 1]]);
 });
 
+it("starts anew when the clock is set back in the middle of a capture", async () => {
+  rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
+  files = [{ file: "a", from: START, to: START + 10 }];
+  for (const second of [0, 1, 2, -3600, -3599, -3598]) feed(second, own());
+  await vi.advanceTimersByTimeAsync(0);
+  expect(drawn()).toEqual([[-3601, -3598, 1]]);
+});
+
 it("draws of the Manager's own capture what its files still hold", async () => {
   rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
   const file = (from: number) => ({ file: `${from}`, from: START + from, to: START + from + 10 });

@@ -7,6 +7,7 @@ import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { loadCaptureConfig } from "./captureconfig.ts";
 import { lastCapture } from "./lastcapture.ts";
+import { isSetBack } from "./setback.ts";
 
 export const STRIP_CLEAN = 1;
 export const STRIP_DROPS = 2;
@@ -67,6 +68,13 @@ interface CaptureLog {
   readonly drawn: Map<number, readonly CaptureSpan[]>;
 }
 
+const newLog = (): CaptureLog => ({
+  runs: [],
+  last: null,
+  listedAt: Number.NEGATIVE_INFINITY,
+  drawn: new Map(),
+});
+
 const logs = new Map<number, CaptureLog>();
 const folders = new Map<string, Folder>();
 
@@ -74,11 +82,12 @@ const folders = new Map<string, Folder>();
 export function feedCaptureStrip(reading: Reading, mac: string | null | undefined): void {
   const { id, at, capture, captureState } = reading;
   if (capture === undefined && captureState === undefined) return;
-  const log = logs.get(id) ?? { runs: [], last: null, listedAt: 0, drawn: new Map() };
+  const log = logs.get(id) ?? newLog();
   logs.set(id, log);
   const before = log.last;
 
   const t = at / 1000;
+  if (before && isSetBack(before.t, t)) log.runs = [];
   const mine = !!capture?.running;
   const capturing = mine || captureState?.kind === "memory";
   const now: Moment = {
@@ -94,7 +103,7 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   const mask = (now.off[0] ? 0 : 1) + (now.off[1] ? 0 : 2);
   if (capturing && mask !== 0) record(log, before, now, mask);
   log.drawn.clear();
-  if (Date.now() - log.listedAt >= FILES_EVERY_MS) listFiles(log);
+  if (performance.now() - log.listedAt >= FILES_EVERY_MS) listFiles(log);
 }
 
 function record(log: CaptureLog, before: Moment | null, now: Moment, mask: number): void {
@@ -103,7 +112,7 @@ function record(log: CaptureLog, before: Moment | null, now: Moment, mask: numbe
   const lost =
     goesOn?.mine === mine && drops !== null && goesOn.drops !== null && drops > goesOn.drops;
   const s = lost ? STRIP_DROPS : STRIP_CLEAN;
-  const from = goesOn && t - goesOn.t < GAP_S ? goesOn.t : t - 1;
+  const from = goesOn && Math.abs(t - goesOn.t) < GAP_S ? goesOn.t : t - 1;
 
   const run = log.runs.at(-1);
   const same = run?.s === s && run.mine === mine && run.where === where && run.mask === mask;
@@ -138,7 +147,7 @@ function placeOf(mac: string | null | undefined, since: number): OwnCapture | nu
 function listFiles(log: CaptureLog): void {
   const used = new Set(log.runs.map(({ where }) => where?.folder).filter((folder) => !!folder));
   if (used.size === 0) return;
-  log.listedAt = Date.now();
+  log.listedAt = performance.now();
   for (const folder of used) {
     void kelvane
       .wiresharkCaptureFiles(folder.dir, folder.pattern)
@@ -170,6 +179,7 @@ function stillOnDisk(run: Run): CaptureSpan | null {
   const { where, from, to, s } = run;
   const files = where?.folder.files;
   if (!where || !files) return run;
+  if (where.since > to) return run; // the clock was set back: the files go by the old time
   let oldest = Number.POSITIVE_INFINITY;
   for (const file of files) {
     if (file.from >= where.since - 120 && file.from <= to + 5) oldest = Math.min(oldest, file.from);

@@ -3,6 +3,7 @@
  * as a plan, whose time runs from its start at the left edge.
  */
 
+import { isSetBack } from "../setback.ts";
 import { line } from "./ink.ts";
 import { dataRange, fitted, niceStep, type Range } from "./linearchart/range.ts";
 import { type Sample, smooth } from "./linearchart/smooth.ts";
@@ -89,6 +90,7 @@ export class LinearChart extends CanvasChart {
   }
 
   push(t: number, v: number): void {
+    if (this.origin === "now" && isSetBack(this.data.at(-1)?.t ?? t, t)) this.clear();
     this.data.push({ t, v });
     if (this.origin === "start") return;
     while (this.data[0] && this.data[0].t < t - this.span - 10) this.data.shift();

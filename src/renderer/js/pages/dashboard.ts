@@ -81,7 +81,7 @@ export function createDashboard(context: PageContext): Page {
   async function askEngine(): Promise<void> {
     const answer = await kelvane.pktgenStatus(id, 0);
     if (!answer) return;
-    engine.take(answer, Date.now());
+    engine.take(answer, performance.now());
     const { running, sent, rate } = engine;
     const doing = running ? "packets generated — running" : "packets generated — stopped";
     const pace = rate === null ? null : { r: shortNumber(Math.round(rate)) };
@@ -125,7 +125,7 @@ export function createDashboard(context: PageContext): Page {
   }
 
   function askInTurn(): void {
-    const now = Date.now();
+    const now = performance.now();
     if (now - shapeAskedAt > SHAPE_EVERY_MS) {
       shapeAskedAt = now;
       void askShape();

@@ -3,13 +3,11 @@
  * resolution of the age axis, so that a short peak keeps its height however old it grows.
  */
 
+import { isSetBack } from "../../setback.ts";
 import { bandAt, EDGE_LAG, N_RES } from "./axis.ts";
 import { type AgePoint, type Bucket, bandSeries } from "./line.ts";
 
 export type Fold = "max" | "mean" | "min";
-
-/** A clock that went back further than this starts the history anew. */
-const BACK_S = 10;
 
 interface Ring {
   /** Closed, oldest first, keys strictly rising. */
@@ -36,7 +34,7 @@ export class SampleRings {
   /** `now` in seconds since the epoch; a sample without a value is a hole, never a zero. */
   add(now: number, value: number | null | undefined): void {
     const open = this.rings[0]?.slot ?? -1;
-    if (open >= 0 && now < open - BACK_S) this.clear();
+    if (isSetBack(open, now)) this.clear();
     const figure = value ?? null;
     for (const [band, ring] of this.rings.entries()) {
       const { step, hi } = bandAt(band);

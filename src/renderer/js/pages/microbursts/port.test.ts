@@ -15,6 +15,7 @@ it("counts a second once, and draws the seconds of one reading a second apart", 
   expect(times(100.5, second(4), second(5))).toEqual([100.001, 100.5]);
   expect(port).toMatchObject({ secBursts: 10, lastSat: 10 });
   expect(port.hist.slice(0, 2)).toEqual([10, 0]);
+  expect(times(50, second(6), second(7))).toEqual([49, 50]); // the clock was set back
 });
 
 it("works out the bandwidth from a counter that wraps", () => {

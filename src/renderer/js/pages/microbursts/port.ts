@@ -1,6 +1,7 @@
 /** What one port's detector has found, as far as the readings told. */
 
 import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
+import { isSetBack } from "../../setback.ts";
 import type { PortIndex } from "../../ui/units.ts";
 import { BINS, CLOCKS_PER_SECOND, WINDOW_CLOCKS, type WindowScale } from "./detector.ts";
 
@@ -51,6 +52,7 @@ export class DetectorPort {
    * at the reading's own time.
    */
   takeSeconds(now: number, seconds: readonly (SecondSummary | null)[]): TimedSecond[] {
+    if (isSetBack(this.lastTick, now)) this.lastTick = 0;
     return seconds.flatMap((second, place) => {
       if (!second || second.sequence === this.lastSeq) return [];
       const at = Math.max(this.lastTick + 0.001, now - (seconds.length - 1 - place));

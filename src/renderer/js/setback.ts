@@ -1,0 +1,8 @@
+/** Seconds. Below it a time that goes back is a late one. */
+const LATE_S = 10;
+
+/**
+ * Whether the computer's clock was set back between two times told one after the other, in seconds
+ * since the epoch. A history that went on would wait, empty, until the clock is there again.
+ */
+export const isSetBack = (before: number, now: number): boolean => now < before - LATE_S;
