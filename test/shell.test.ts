@@ -33,7 +33,7 @@ beforeAll(async () => {
   process.argv.push("--ozone-platform=headless", "--remote-debugging-port=0");
 
   const { createShell } = await import("../src/shell/browsershell.ts");
-  shell = createShell("Shell test");
+  shell = createShell("Shell test", process.argv);
   const note = (name: keyof WindowEvents) => () => void events.push(name);
   window = await shell.openWindow({
     title: "Test",

@@ -14,14 +14,15 @@ import { openBrowserWindow } from "./window.ts";
 /** Switches that the application passes on when its own command line has them. */
 const FOR_BROWSER = /^--(remote-debugging-port|ozone-platform)=/;
 
-export function createShell(application: string): Shell {
+/** `argv` is the command line that the application answers for. */
+export function createShell(application: string, argv: readonly string[]): Shell {
   const paths = userPaths(application);
   const locale = systemLocale();
   const theme = createTheme();
   const dialogs = createFileDialogs(paths, locale);
-  const browserArgs = process.argv.filter((argument) => FOR_BROWSER.test(argument));
+  const browserArgs = argv.filter((argument) => FOR_BROWSER.test(argument));
   // npm starts programs in the project's folder and tells where it was started itself.
-  const launch = { argv: process.argv, cwd: process.env.INIT_CWD ?? process.cwd() };
+  const launch = { argv, cwd: process.env.INIT_CWD ?? process.cwd() };
   return {
     paths,
     launch,

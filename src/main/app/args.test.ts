@@ -2,7 +2,7 @@ import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { HANDOFF, importArg, isHandoff, toolArguments } from "./args.ts";
+import { HANDOFF, importArg, isHandoff, ownLine, toolArguments } from "./args.ts";
 
 const cwd = join(tmpdir(), `kelvane-args-${process.pid}`);
 const there = join(cwd, "There.PCAPNG");
@@ -71,7 +71,10 @@ test.runIf(process.platform === "linux")("only this user's own hand-off files ar
   }
 });
 
-test("a web page cannot reach the command-line tool", () => {
+test("a web page cannot add switches, nor reach the command-line tool", () => {
+  const line = [...program, "--dev", "kelvane:to-generator"];
+  expect(ownLine([...line, "--diagnostic", "--remote-debugging-port=9222"])).toEqual(line);
+  expect(ownLine([...program, "--diagnostic"])).toEqual([...program, "--diagnostic"]);
   expect(toolArguments([...program, "--kelvane-cmd", "list", "--json"])).toEqual([
     "list",
     "--json",

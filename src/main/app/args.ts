@@ -22,6 +22,15 @@ export function switchValue(argv: readonly string[], name: string): string | nul
   return argv.find((argument) => argument.startsWith(start))?.slice(start.length) ?? null;
 }
 
+/**
+ * The line without what follows an address. A web page writes the address, and some desktops let it
+ * write switches behind it: a debugging port, or the Diagnostic page's erasing.
+ */
+export function ownLine(argv: readonly string[]): readonly string[] {
+  const address = argv.findIndex((argument) => ADDRESS.test(argument));
+  return address < 0 ? argv : argv.slice(0, address + 1);
+}
+
 /** Running from the source tree alone is no reason to hand out developer tools. */
 export function isDeveloper(argv: readonly string[]): boolean {
   return argv.some(

@@ -9,7 +9,7 @@ import type { ShellWindow } from "../../shell/shell.ts";
 import { LAST_WRITE_MS } from "../devicehost/messages.ts";
 import * as fwseal from "../fwseal.ts";
 import * as netadapter from "../netadapter.ts";
-import { importArg, isHandoff } from "./args.ts";
+import { importArg, isHandoff, ownLine } from "./args.ts";
 import { createAnswers } from "./calls.ts";
 import type { AppContext } from "./context.ts";
 import { appHandlers } from "./handlers.ts";
@@ -22,7 +22,7 @@ const WRITE_CHECK_MS = 500;
 
 export async function start(): Promise<void> {
   teeConsole();
-  const shell = createShell("Kelvane Manager");
+  const shell = createShell("Kelvane Manager", ownLine(process.argv));
   const { push, to } = createPushes();
   let pendingImport = importArg(shell.launch);
   let window: Promise<ShellWindow> | null = null;
