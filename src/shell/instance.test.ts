@@ -1,6 +1,6 @@
 import { fork } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
@@ -27,8 +27,8 @@ beforeAll(async () => {
 afterAll(() => rmSync(folder, { recursive: true }));
 
 /** A process that claims the place, and all it says. */
-async function claim(word: string) {
-  const child = fork(program, [folder, word], { cwd: folder });
+async function claim(word: string, place = folder) {
+  const child = fork(program, [place, word], { cwd: folder });
   const said: (Launch | { first: boolean })[] = [];
   child.on("message", (message) => said.push(message as Launch));
   await once(child, "message");
@@ -45,7 +45,7 @@ test("a later launch is handed over once; a killed instance is replaced", async 
   first.child.kill("SIGKILL");
   await first.ended;
   expect(existsSync(join(folder, "instance.sock"))).toBe(true);
-  const heirs = await Promise.all(["three", "four", "five"].map(claim));
+  const heirs = await Promise.all(["three", "four", "five"].map((word) => claim(word)));
   const winners = heirs.filter(({ said }) => said.some((each) => "first" in each && each.first));
   expect(winners).toHaveLength(1);
   expect(winners[0]?.said).toHaveLength(3);
@@ -54,4 +54,17 @@ test("a later launch is handed over once; a killed instance is replaced", async 
   await winners[0]?.ended;
   expect(existsSync(join(folder, "instance.sock"))).toBe(false);
   for (const { child } of heirs) child.kill();
+});
+
+test("a folder with a name too long for a socket has one instance too", async () => {
+  const place = join(folder, "a".repeat(60), "b".repeat(60));
+  mkdirSync(place, { recursive: true });
+  const first = await claim("one", place);
+  expect((await claim("two", place)).said).toEqual([{ first: false }]);
+  first.child.kill("SIGKILL");
+  await first.ended;
+  const heir = await claim("three", place);
+  expect(heir.said).toEqual([{ first: true }]);
+  heir.child.send("end");
+  await heir.ended;
 });

@@ -7,6 +7,7 @@ import { createHash } from "node:crypto";
 import { renameSync, rmSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
+import { privateFolder } from "../core/tempfiles.ts";
 import type { Launch } from "./shell.ts";
 
 const ACCEPTED = "accepted";
@@ -35,9 +36,14 @@ export async function claimInstance(
   }
 }
 
+/** The system cuts what is longer, and a stale one would never be found. A suffix has to fit too. */
+const LONGEST_ADDRESS = 95;
+
 function addressIn(folder: string): string {
-  if (process.platform !== "win32") return join(folder, "instance.sock");
-  return `\\\\.\\pipe\\${createHash("sha256").update(folder).digest("hex").slice(0, 32)}`;
+  const name = createHash("sha256").update(folder).digest("hex").slice(0, 32);
+  if (process.platform === "win32") return `\\\\.\\pipe\\${name}`;
+  const address = join(folder, "instance.sock");
+  return Buffer.byteLength(address) <= LONGEST_ADDRESS ? address : join(privateFolder(), name);
 }
 
 function listen(address: string): Promise<Server | null> {
