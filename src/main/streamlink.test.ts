@@ -131,6 +131,20 @@ test("every second is taken once, and the clock moves with the byte counter", ()
   expect(pass(entry, second(9, 500)).summary).toBe(undefined);
 });
 
+test("a unit whose clock is set back goes on telling its seconds, each once", () => {
+  const entry = unitEntry();
+  pass(entry, Buffer.concat([second(1, 0), second(2, 1000)]));
+  const earlier = (sequence: number) => {
+    const block = second(sequence, 0);
+    block.writeUInt32LE(block.readUInt32LE(12) - 1000, 12);
+    return block;
+  };
+  const sequences = (reading: Reading) => reading.summaries?.[0].map((each) => each.sequence);
+  expect(sequences(pass(entry, earlier(3)))).toEqual([3]);
+  expect(sequences(pass(entry))).toBe(undefined);
+  expect(sequences(pass(entry, earlier(4)))).toEqual([4]);
+});
+
 test("sender tables that come together are a second apart", () => {
   const tables = [7, 8, 9].map((sequence) => {
     const block = Buffer.from(PEAKS_AND_SENDERS);

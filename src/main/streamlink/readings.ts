@@ -57,14 +57,21 @@ export function linkReading(entry: UnitEntry, reading: Reading): void {
   }
 }
 
+/** The unit's clock was set back when an item that came later is so much earlier, ns. */
+const CLOCK_STEP = 1e9;
+
 /** Takes the items newer than the mark, which moves along with them. */
 function takeNew<Item extends Numbered>(
   items: readonly Item[],
   marks: PerPort<StreamMark | null>,
   port: 0 | 1,
 ): Item[] {
-  return items.filter((item) => {
-    if (!fresher(item, marks[port])) return false;
+  const last = marks[port];
+  const taken = items.findLastIndex(({ sequence, ts }) => sequence === last?.seq && ts === last.ts);
+  return items.slice(taken + 1).filter((item) => {
+    const mark = marks[port];
+    const isSetBack = mark !== null && item.ts !== 0 && item.ts < mark.ts - CLOCK_STEP;
+    if (!isSetBack && !fresher(item, mark)) return false;
     marks[port] = streamMark(item);
     return true;
   });
