@@ -90,6 +90,9 @@ describe.skipIf(!linux)("the pieces", () => {
     write(join(extcapDir(), "libusb-1.0.so.0"), "another");
     write(join(pluginsDir(), "kelvane.lua"), "another");
     expect(states()).toEqual(["old", "old", "current", "current"]);
+    write(join(personalDir(), "profiles/Kelvane/preferences"), "another");
+    expect(install("profile", setting).done).toEqual(["Kelvane profile: updated"]);
+    expect(readFileSync(colours, "utf8")).toBe("@ours@\n@the user's@\n");
     write(colours, "@the user's@\n@ours@\n");
     expect(status(setting).profile.state).toBe("old");
     expect(install("extcap", setting)).toMatchObject({ ok: true, done: ["extcap: updated"] });

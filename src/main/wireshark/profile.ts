@@ -35,16 +35,18 @@ export function profileState(sources: readonly string[]): PieceState {
   if (!existsSync(target)) return { state: "absent", target, source };
   const isCurrent =
     COPIED.every((name) => sameFile(join(source, name), join(target, name))) &&
-    hasOurColours(source, target);
+    rulesBehindOurs(source, target) !== null;
   return { state: isCurrent ? "current" : "old", target, source };
 }
 
-/** Rules that the user added after the maker's are the user's own. */
-function hasOurColours(source: string, target: string): boolean {
+/** What follows the maker's rules is the user's own; null when the maker's do not come first. */
+function rulesBehindOurs(source: string, target: string): string | null {
   try {
-    return readLines(join(target, "colorfilters")).startsWith(ourColours(source));
+    const ours = ourColours(source);
+    const rules = readLines(join(target, "colorfilters"));
+    return rules.startsWith(ours) ? rules.slice(ours.length) : null;
   } catch {
-    return false;
+    return null;
   }
 }
 
@@ -54,7 +56,8 @@ const ourColours = (source: string) => readLines(join(source, "colorfilters.kelv
 /** A profile's colours replace Wireshark's whole, so its own rules follow the maker's. */
 export function installProfile(source: string, wireshark: string | null): void {
   const target = profileDir();
-  const colours = ourColours(source) + globalColours(wireshark);
+  const others = rulesBehindOurs(source, target) || globalColours(wireshark);
+  const colours = ourColours(source) + others;
   mkdirSync(target, { recursive: true });
   for (const name of COPIED) replaceFile(join(target, name), readFileSync(join(source, name)));
   replaceFile(join(target, "colorfilters"), colours);
