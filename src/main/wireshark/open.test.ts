@@ -176,11 +176,11 @@ describe.skipIf(process.platform !== "linux")("across sandboxes", () => {
   const flathub = ".local/share/flatpak/app/org.wireshark.Wireshark/current/active/files/bin";
 
   it("a Flathub program runs in its own, and may reach the files it is given", () => {
-    const args = ["-r", "/data/my captures/a.pcap", "-Y", "tcp"];
+    const args = ["-r", "/data/my captures 10:30/a.pcap", "-Y", "tcp"];
     expect(commandFor(join(folder, flathub, "wireshark"), args, { desktop: true })).toEqual([
       "flatpak",
       "run",
-      "--filesystem=/data/my captures",
+      "--filesystem=/data/my captures 10\\:30",
       "--command=wireshark",
       "org.wireshark.Wireshark",
       ...args,

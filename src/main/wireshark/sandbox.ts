@@ -55,8 +55,8 @@ export function commandFor(
   return ["flatpak-spawn", "--host", ...wrapper, ...command];
 }
 
-/** Its sandbox has a temporary folder of its own, and not every disk. */
+/** Its sandbox has a temporary folder of its own, and not every disk. A colon would end the name. */
 function access(args: readonly string[]): string[] {
   const folders = new Set(args.filter((arg) => isAbsolute(arg)).map((file) => dirname(file)));
-  return [...folders].map((folder) => `--filesystem=${folder}`);
+  return [...folders].map((folder) => `--filesystem=${folder.replace(/[\\:]/g, "\\$&")}`);
 }
