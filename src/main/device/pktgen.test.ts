@@ -30,6 +30,9 @@ test("the table the unit has is not pushed again", () => {
   expect(pushes(frames, false)).toBe(true);
   expect(pushes()).toBe(true);
   expect(pushes([{ ...frames[0], data: new Uint8Array(60), sportMode: 1 }])).toBe(true);
+  for (const rawPreamble of [8, 7]) {
+    expect(pushes([{ data: new Uint8Array(60), rawPreamble }])).toBe(true);
+  }
   restart(unit.device);
   expect(pushes()).toBe(true);
 });

@@ -61,7 +61,7 @@ function stampOf(frames: readonly GeneratorDescriptor[], withFrames: boolean): s
       frame.ck1Offset ?? 0,
       frame.ck2Offset ?? 0,
       Boolean(frame.badFcs),
-      Boolean(frame.rawPreamble),
+      frame.rawPreamble ?? 0,
       frame.sportMode ?? 0,
       frame.dportMode ?? 0,
       frame.sportOffset ?? 0,
