@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeDiagnostics, decodeModule } from "./sfp.ts";
+import { decodeDiagnostics, decodeModule, isEmptyCage } from "./sfp.ts";
 
 function identityPage(): Buffer {
   const page = Buffer.alloc(128);
@@ -52,4 +52,5 @@ test("live values come in the units the pages show", () => {
 test.each([0x00, 0xff, 0xee])("a cage that reads %i throughout is empty", (byte) => {
   expect(decodeModule(Buffer.alloc(128, byte))?.present).toBe(false);
   expect(decodeDiagnostics(Buffer.alloc(10, byte))).toBeNull();
+  expect(isEmptyCage(Buffer.alloc(2, byte))).toBe(true);
 });

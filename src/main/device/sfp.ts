@@ -88,7 +88,7 @@ export function decodeDiagnostics(fields: Uint8Array): SfpDom | null {
 }
 
 /** An empty cage reads 0x00 or 0xFF; 0xEE fills a read that nothing answered. */
-function isEmptyCage(bytes: Uint8Array): boolean {
+export function isEmptyCage(bytes: Uint8Array): boolean {
   return bytes.every((byte) => byte === 0x00 || byte === 0xff || byte === 0xee);
 }
 

@@ -151,10 +151,9 @@ function readModules(entry: UnitEntry, reading: Reading): void {
   if (entry.lastMod) reading.modules = [...entry.lastMod];
 }
 
-/** An empty cage's bus reads all zeros or all ones. */
 function hasModule(entry: UnitEntry, port: number): boolean {
   const head = device.sfpRead(entry.device, port, 0, 0, 2);
-  return head?.some((byte) => byte !== 0x00 && byte !== 0xff) ?? false;
+  return head !== null && !device.isEmptyCage(head);
 }
 
 function readCapture(entry: UnitEntry, reading: Reading): void {
