@@ -26,6 +26,24 @@ describe("fixChecksums", () => {
   const tunnel = join(PREAMBLE, udp(4789, join(fromHex("08000000 00006400"), inner)), [0, 0, 0, 0]);
   const right = fixChecksums(tunnel, { raw: true });
 
+  it.each([
+    [
+      "a pseudowire's frame whose address starts with 4",
+      ether(
+        0x8847,
+        join(fromHex("00064b40 4c5e0c112233"), udp(9000, new Uint8Array(40)).subarray(6)),
+      ),
+    ],
+    ["Modbus/TCP on the port of Modbus RTU", tcp(1502, fromHex("0001 0000 0006 01 03 0000 000a"))],
+    ["a text on the port of M-Bus", tcp(10001, join("h\x05ello, and so on"))],
+    [
+      "another organization's packet with CDP's number",
+      ether(19, fromHex("aaaa03 00e052 2000 01 b4 1234 0005 0007 8182e3")),
+    ],
+  ])("leaves %s alone", (_, frame) => {
+    expect(fixChecksums(frame)).toEqual(frame);
+  });
+
   it("makes what is inside right before what covers it", () => {
     const broken = right.slice();
     for (const { fix } of dissect(right, { raw: true }).flatMap(({ children }) => children)) {
@@ -203,6 +221,13 @@ describe("addHeader", () => {
     // Every length followed: the segment still ends with the frame, its checksum over all of it.
     expect(valueAt(layers, "/tcp/checksum")).toMatch(/ \[correct\]$/);
     expect(layers.at(-1)).toMatchObject({ key: "data", len: 1, start: added.length - 1 });
+  });
+
+  it("puts an option ahead of the end of the list", () => {
+    const syn = fromHex("c000 2328 00000001 00000000 6002 ffff 0000 0000 0402 0000");
+    const layers = dissect(dataOf(addHeader(ipv4(6, syn), "tcpmss", "tcp")));
+    const options = nodeAt(layers, "/tcp/options")?.children.map(({ key }) => key);
+    expect(options).toEqual(["opt4", "opt2", "eol"]);
   });
 
   it("refuses a header that doesn't go there, and one option too many", () => {

@@ -1,3 +1,4 @@
+import { internetChecksum } from "../frameedit/checksum.ts";
 import { be16, be32, hex, ip4, mac, type Names, named, nameOf } from "./bytes.ts";
 import { ETYPE, pushNamed, typeText } from "./names.ts";
 import {
@@ -145,6 +146,21 @@ const rtag: Dissector = (ctx, at, end) => {
 
 const labelText = (label: number) => (label < 16 ? `${label} (reserved)` : label);
 
+/**
+ * The version of the datagram behind a label stack, 0 when there is none. An Ethernet frame of a
+ * pseudowire may start with a 4 or 6, too: it has its type where a datagram has its source.
+ */
+function ipVersion(f: Uint8Array, at: number, end: number): number {
+  const version = at < end ? (f[at] as number) >> 4 : 0;
+  if (nameOf(ETYPE, be16(f, at + 12)) === undefined) {
+    return version;
+  }
+  const size = version === 4 ? be16(f, at + 2) : 40 + be16(f, at + 4);
+  const header = at + ((f[at] ?? 0) & 15) * 4;
+  const sound = size === end - at || (version === 4 && internetChecksum(f, at, header) === 0);
+  return sound ? version : 0;
+}
+
 const mpls: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   const stack = push(ctx, layer("mpls", "MultiProtocol Label Switching Header", at, 0, ["label0"]));
@@ -161,7 +177,7 @@ const mpls: Dissector = (ctx, at, end) => {
     bottom = ((f[o + 2] as number) & 1) === 1;
   }
   stack.len = o - at;
-  const version = o < end ? (f[o] as number) >> 4 : 0;
+  const version = ipVersion(f, o, end);
   const inner = version === 4 ? sets.core.ipv4 : version === 6 ? sets.core.ipv6 : asData;
   inner(ctx, o, end);
 };

@@ -108,10 +108,24 @@ interface Insertion {
 }
 
 const MOST_WORDS = 15;
+/** IPv4 and TCP headers have their options behind as many bytes, and write them alike. */
+const SHORTEST_HEADER = 20;
+
+/** Where the options of [from, to) end: nobody reads what stands behind an end-of-list option. */
+function endOfOptions(f: Uint8Array, from: number, to: number): number {
+  let at = from;
+  while (at < to && f[at] !== 0) {
+    at += f[at] === 1 ? 1 : Math.max(2, f[at + 1] ?? 0);
+  }
+  return Math.min(at, to);
+}
 
 function option(f: Uint8Array, start: number, words: Words, bytes: readonly number[]) {
   const count = Math.floor((f[words.at] as number) / words.one) & MOST_WORDS;
-  return count >= MOST_WORDS ? "full" : { at: start + count * 4, bytes, words };
+  if (count >= MOST_WORDS) {
+    return "full";
+  }
+  return { at: endOfOptions(f, start + SHORTEST_HEADER, start + count * 4), bytes, words };
 }
 
 function insertionOf(

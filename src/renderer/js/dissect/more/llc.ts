@@ -75,7 +75,8 @@ export const llc: Dissector = (ctx, at, end) => {
     );
     readSpec(f, made, o + 3, end, PROTOCOL);
     const pid = be16(f, o + 3);
-    dissector = BY_PID.get(pid);
+    // Other organizations number their own protocols, some like these.
+    dissector = organization === CISCO ? BY_PID.get(pid) : undefined;
     type = organization === 0 ? pid : undefined;
     o += SNAP_LEN;
   }

@@ -43,7 +43,10 @@ function checksum(f: Uint8Array, at: number, from: number, end: number): FrameNo
   const want = byteSum(f, from, at);
   const verdict = have === want ? "[correct]" : `[incorrect, should be ${hex(want, 2)}]`;
   const made = field("cs", "Checksum", `${hex(have, 2)} ${verdict}`, at, 1);
-  made.fix = { at, size: 1, compute: (frame) => byteSum(frame, from, at) };
+  // A text that happens to start with the same letter has no checksum to write.
+  if (f[from - 1] === LONG_FRAME) {
+    made.fix = { at, size: 1, compute: (frame) => byteSum(frame, from, at) };
+  }
   return made;
 }
 

@@ -1,6 +1,6 @@
-import type { Names } from "../bytes.ts";
+import { be16, type Names } from "../bytes.ts";
 import { type Dissector, layer, push } from "../nodes.ts";
-import type { Family } from "../sets.ts";
+import { type Family, tcpApp } from "../sets.ts";
 import { crcModbus } from "./crc16.ts";
 import { crcField, readSpec, type SpecRow } from "./readers.ts";
 
@@ -23,8 +23,26 @@ const ROWS: readonly SpecRow[] = [
   ["count", "Word Count", 2],
 ];
 
+const TCP_HEADER = 6;
+const TCP_PORT = 502;
+
+/**
+ * Whether the message has the header that Modbus has over TCP, as many devices send it on this port
+ * too: a CRC written there would destroy its last two bytes.
+ */
+function hasHeader(f: Uint8Array, at: number, end: number): boolean {
+  const length = be16(f, at + 4);
+  const counted = length > 2 && length === end - at - TCP_HEADER && be16(f, at + 2) === 0;
+  return counted && crcModbus(f, at, end) !== 0;
+}
+
 const modbusRtu: Dissector = (ctx, at, end) => {
   const { f } = ctx;
+  const modbusTcp = tcpApp(TCP_PORT);
+  if (modbusTcp && hasHeader(f, at, end)) {
+    modbusTcp(ctx, at, end);
+    return;
+  }
   // No length says where the message ends. If the segment has no checksum to write, it is not all
   // there, and neither are these its last bytes.
   const whole = ctx.layers.at(-1)?.children.some(({ fix }) => fix) ?? false;
