@@ -11,6 +11,7 @@ import { readSpec, type SpecRow, tlvs } from "./readers.ts";
 const BGP_T: Names = [undefined, "OPEN", "UPDATE", "NOTIFICATION", "KEEPALIVE", "ROUTE-REFRESH"];
 
 const HEADER_LEN = 19;
+const MARKER_LEN = 16;
 const HEADER: readonly SpecRow[] = [
   ["marker", "Marker", 16, "bytes"],
   ["len", "Length", 2, "u", { len: (at, _f, length) => [at - 16, at - 16 + length] }],
@@ -69,9 +70,13 @@ function message(ctx: DissectionContext, at: number, end: number): void {
   }
 }
 
+/** Long updates fill several segments: only a marker of ones tells where a message starts. */
+const starts = (f: Uint8Array, at: number) =>
+  f.subarray(at, at + MARKER_LEN).every((byte) => byte === 0xff);
+
 const bgp: Dissector = (ctx, at, end) => {
   let o = at;
-  for (let i = 0; i < MOST_MESSAGES && o + HEADER_LEN <= end; i++) {
+  for (let i = 0; i < MOST_MESSAGES && o + HEADER_LEN <= end && starts(ctx.f, o); i++) {
     // A length that leaves out its own header is shown, and the next message stands behind that.
     const stop = Math.min(o + Math.max(be16(ctx.f, o + 16), HEADER_LEN), end);
     message(ctx, o, stop);

@@ -14,6 +14,8 @@ const RECORD = 5;
 const MESSAGE = 4;
 /** The shortest hello, with its header: one without session ID, extensions and a choice. */
 const HELLO = 42;
+/** The first byte of every version from SSL 3.0 to TLS 1.3. */
+const MAJOR = 3;
 const MOST_RECORDS = 8;
 const MOST_SUITES = 32;
 const MOST_EXTENSIONS = 32;
@@ -201,7 +203,8 @@ export const tls: Dissector = (ctx, at, end) => {
   for (let i = 0; i < MOST_RECORDS && end - o >= RECORD; i++) {
     const type = f[o] as number;
     const name = nameOf(TLS_TYPE, type);
-    if (name === undefined) {
+    // A segment that starts inside a record may show one of these types, but rarely a version too.
+    if (name === undefined || f[o + 1] !== MAJOR) {
       break;
     }
     const length = be16(f, o + 3);
