@@ -7,6 +7,7 @@ import {
   hexOf,
   hexStart,
   ip4,
+  ip6,
   le16,
   le32,
   mac,
@@ -44,6 +45,7 @@ export type SpecFormat =
   | "hex"
   | "lehex"
   | "ip4"
+  | "ip6"
   | "mac"
   | "text"
   | "cstr"
@@ -141,8 +143,11 @@ function wideRow(row: SpecRow, f: Uint8Array, at: number, size: number): FrameNo
   if (format === "ip4" && size === 4) {
     return field(key, name, ip4(f, at), at, 4);
   }
+  if (format === "ip6" && size === 16) {
+    return field(key, name, ip6(f, at), at, 16);
+  }
   // An address that is cut short is no address any more.
-  if (format === "bytes" || format === "mac" || format === "ip4" || size > 4) {
+  if (format === "bytes" || format === "mac" || format?.startsWith("ip") || size > 4) {
     const made = field(key, name, hexStart(f, at, at + size, 32), at, size);
     made.ed = BYTES;
     return made;

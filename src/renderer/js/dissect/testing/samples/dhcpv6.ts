@@ -16,5 +16,16 @@ export const samples: FamilySamples = {
       layers: ["dhcpv6"],
       except: { "/dhcpv6/opt2/value": PARTS, "/dhcpv6/opt4/value": PARTS },
     },
+    {
+      name: "DHCPv6 solicit from a relay",
+      frame: udp(
+        547,
+        fromHex(`0c 00 20010db8000100000000000000000001 fe80000000000000021b21fffe3a4f5e
+          0009 000e 01 123456 0001 0006 0003 0001 0a0b`),
+        547,
+      ),
+      layers: ["dhcpv6"],
+      except: { "/dhcpv6/opt0/value": PARTS },
+    },
   ],
 };
