@@ -247,6 +247,21 @@ it("takes a reading once, though the page gets it again when it is shown", async
   expect([await speed(), await text(".chip.state")]).toEqual([measured, "Capturing"]);
 });
 
+it("says that a capture broke off, whatever page is shown", async () => {
+  await open({}, {}, "device");
+  const at = Date.now();
+  await w.push("onSample", reading(1, { at, capture: status({ running: true }) }));
+  const broken = status({ error: -6 });
+  await w.push("onSample", reading(1, { at: at + 1000, capture: broken }));
+  expect(await w.page.$(".rail-item .dot.bad")).not.toBeNull();
+  await openPage("Capture");
+  await w.push("onSample", reading(1, { at: at + 2000, capture: broken }));
+  expect(await text(".chip.state")).toBe("Error");
+  expect(await text(".capture-status-card .bad.subtitle")).toMatch(
+    /^The capture broke off: cannot/,
+  );
+});
+
 it("numbers its markers, and stops sending them when the page is left", async () => {
   await open();
   await typeInto(".markers label:nth-child(2) input", "4294967295");

@@ -53,6 +53,24 @@ it("goes on counting after a status that could not be read", () => {
   expect(lostAfter(20, status(true, 500))).toBe(0); // another capture
 });
 
+it("tells a capture that broke off from one that was stopped", () => {
+  const progress = new CaptureProgress();
+  const failures = [
+    { ...status(true), error: -4 }, // left by an earlier one
+    { ...status(false), error: -4 },
+    status(true),
+    null,
+    { ...status(false), error: -6 },
+    { ...status(false), error: -6 },
+    status(true),
+    status(false),
+  ].map((capture) => {
+    progress.take(reading(0, { capture }), 0);
+    return progress.failure;
+  });
+  expect(failures).toEqual([0, 0, 0, 0, -6, 0, 0, 0]);
+});
+
 it("measures the write speed between two readings of one capture", () => {
   const progress = new CaptureProgress();
   const speeds = [

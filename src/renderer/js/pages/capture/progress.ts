@@ -17,6 +17,8 @@ export class CaptureProgress {
   lost: Drops | null = null;
   /** Bits a second; null until two readings of one capture have come. */
   speed: number | null = null;
+  /** The library's code for why the capture has just ended by itself; 0 when it did not. */
+  failure = 0;
 
   /** The last status that could be read. */
   private known: CaptureStatus | null = null;
@@ -31,9 +33,10 @@ export class CaptureProgress {
       hardware: counters?.[15] ?? this.counted.hardware,
       software: dropped ?? this.counted.software,
     };
+    this.failure = 0;
     if (capture === undefined) return false;
     const began = !!capture?.running && !this.running && !this.goesOn(capture);
-    this.known = capture ?? this.known;
+    if (capture) this.follow(capture);
     this.status = capture;
     this.running = !!capture?.running;
     if (began) {
@@ -42,6 +45,13 @@ export class CaptureProgress {
     }
     this.measureSpeed(now);
     return this.running && this.countDrops();
+  }
+
+  /** The code stays what it was through later captures that go well. */
+  private follow(now: CaptureStatus): void {
+    const ended = this.known?.running && !now.running;
+    if (ended && now.error !== this.known?.error) this.failure = now.error;
+    this.known = now;
   }
 
   /** A status that could not be read in between ends no capture. */

@@ -1,6 +1,7 @@
 /** What the capture on the unit is doing, read from the unit's readings alone. */
 
 import type { CaptureStateReading, Reading } from "../../../../core/shared/reading.ts";
+import { RESULT } from "../../../../core/shared/results.ts";
 import { t } from "../../i18n.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageSignal } from "../../types.ts";
@@ -19,11 +20,21 @@ const ROWS = [
   "Files written",
 ] as const;
 
+function failureText(code: number): string {
+  const why =
+    code === RESULT.CANNOT_CREATE_FILE
+      ? t(
+          "cannot create the capture file - check the folder, permissions, or a file open in another program",
+        )
+      : `${t("code")} ${code}`;
+  return t("The capture broke off: {why}", { why });
+}
+
 export function createStatus(id: number, signal: PageSignal) {
   const progress = new CaptureProgress();
   let captureState: CaptureStateReading | null = null;
   let takenAt = 0;
-  /** Why the last start was refused, until something newer is known. */
+  /** Why the last start was refused or its capture broke off, until something newer is known. */
   let refusal = "";
 
   const state = chip("Idle", "muted");
@@ -79,6 +90,12 @@ export function createStatus(id: number, signal: PageSignal) {
     elsewhere.paint(other());
   }
 
+  function fail(sentence: string): void {
+    refusal = sentence;
+    signal.alert = true;
+    signal.alertWhy = sentence;
+  }
+
   return {
     root,
     paint,
@@ -93,14 +110,13 @@ export function createStatus(id: number, signal: PageSignal) {
         signal.alertWhy = "frames dropped during this capture";
       }
       if (progress.running) refusal = "";
+      if (progress.failure !== 0) fail(failureText(progress.failure));
       paint();
     },
 
     /** The engine's sentence stays until a start, a stop or a running capture outdates it. */
     refuse(sentence: string): void {
-      refusal = sentence;
-      signal.alert = true;
-      signal.alertWhy = sentence;
+      fail(sentence);
       paint();
       root.scrollIntoView({ block: "nearest" });
     },
