@@ -51,6 +51,23 @@ describe("TCP", () => {
   });
 });
 
+describe("a segment that starts inside a message", () => {
+  it.each([
+    ["TLS", 443, "15 9c04 0002 0100"],
+    ["BGP", 179, `40 0101 00 5002 ${"00".repeat(40)}`],
+    ["SMB", 445, "7b 22a1c0 00010203"],
+    ["OPC UA", 4840, "0a0b0c46 10000000 00"],
+    ["Zabbix", 10051, "7b2276616c7565223a2231227d"],
+  ])("is data, and no %s", (_, port, hex) => {
+    expect(keysOf(dissect(tcp(port, fromHex(hex))))).toBe("eth ip tcp data");
+  });
+
+  it("of SSH is encrypted data", () => {
+    const [, , , ssh] = dissect(tcp(22, fromHex("a91c0b7e 57ad 0102")));
+    expect(ssh).toMatchObject({ key: "ssh", children: [{ name: "Encrypted data", len: 8 }] });
+  });
+});
+
 describe("UDP", () => {
   it("may go without a checksum over IPv4 alone", () => {
     const datagram = fromHex("c000 2328 0009 0000 01");

@@ -72,11 +72,6 @@ describe("BGP", () => {
     expect(layers.at(-1)).toMatchObject({ value: "10 bytes" });
   });
 
-  it("takes a segment that starts inside a message for data", () => {
-    const inside = join(fromHex("400101005002"), new Uint8Array(40));
-    expect(keysOf(dissect(tcp(179, inside)))).toBe("eth ip tcp data");
-  });
-
   it("passes a message whose length leaves out its own header", () => {
     const layers = dissect(tcp(179, join(message(0, 4), message(19, 4))));
     expect(keysOf(layers)).toBe("eth ip tcp bgp bgp#2");

@@ -9,6 +9,9 @@ import { readSpec, type SpecRow } from "./readers.ts";
 //  Negotiate  36 bytes (NEGOTIATE) | dialects, 2 each …
 
 const NBSS_HEADER = 4;
+const SESSION_MESSAGE = 0;
+const SESSION_REQUEST = 0x81;
+const KEEP_ALIVE = 0x85;
 const SMB2_HEADER = 64;
 const SMB2_MAGIC = 0xfe534d42;
 const DIALECTS_AT = 100;
@@ -79,7 +82,12 @@ const nbss: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   const from = Math.min(at + NBSS_HEADER, end);
   const type = f[at] ?? 0;
-  const kind = type === 0 ? "Session message (0x00)" : hex(type, 2);
+  if (type !== SESSION_MESSAGE && (type < SESSION_REQUEST || type > KEEP_ALIVE)) {
+    // A long message goes on in further segments.
+    asData(ctx, at, end);
+    return;
+  }
+  const kind = type === SESSION_MESSAGE ? "Session message (0x00)" : hex(type, 2);
   const made = push(ctx, layer("nbss", "NetBIOS Session Service", at, from - at));
   made.children.push(field("type", "Message Type", kind, at, 1));
   readSpec(f, made, at + 1, from, NBSS_LENGTH);

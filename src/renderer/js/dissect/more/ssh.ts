@@ -10,6 +10,8 @@ import { readSpec, type SpecRow, textLines } from "./readers.ts";
 //            first packet follows 1 | reserved 4
 
 const KEY_EXCHANGE = 20;
+/** No packet is longer. Once the keys are in use, the length is encrypted like all else. */
+const LONGEST = 35_000;
 const COOKIE_AT = 6;
 const LISTS_AT = 22;
 const SHORTEST = 26;
@@ -66,6 +68,11 @@ const ssh: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   if (txt(f, at, Math.min(at + 4, end)) === "SSH-") {
     greeting(ctx, at, end);
+    return;
+  }
+  if (be32(f, at) > LONGEST) {
+    const encrypted = push(ctx, layer("ssh", "SSH Protocol", at, end - at));
+    encrypted.children.push(data(f, at, end, "Encrypted data"));
     return;
   }
   const code = f[at + 5] ?? 0;

@@ -90,11 +90,12 @@ function openChannel(f: Uint8Array, parent: FrameNode, at: number, end: number):
 
 const opcua: Dissector = (ctx, at, end) => {
   const { f } = ctx;
-  if (end - at < HEADER) {
+  const type = txt(f, at, at + 3);
+  // A long message goes on in further segments.
+  if (end - at < HEADER || !/^[A-Z]{3}$/.test(type)) {
     asData(ctx, at, end);
     return;
   }
-  const type = txt(f, at, at + 3);
   const stop = Math.max(at + HEADER, Math.min(at + le32(f, at + 4), end));
   const title = `OpcUa Binary Protocol, ${MESSAGE.get(type) ?? type}`;
   const made = push(ctx, layer("opcua", title, at, stop - at));

@@ -23,10 +23,6 @@ function offering(size: number) {
 }
 
 describe("TLS", () => {
-  it("takes a segment that starts inside a record for data, whatever its first byte", () => {
-    expect(keysOf(dissect(tcp(443, [21, 0x9c, 4, 0, 2, 1, 0])))).toBe("eth ip tcp data");
-  });
-
   it("makes every length follow a longer server name", () => {
     const lengths = (layers: ReturnType<typeof dissect>) =>
       LENGTHS.map((path) => Number(valueAt(layers, `/tls/${path}`)));
