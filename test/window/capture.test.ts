@@ -148,6 +148,18 @@ it("starts from any page, in the format that the unit is set to", async () => {
   expect(await start()).toMatchObject({ rawFrame: true, directory: "", fileSize: MB });
   const last = await w.page.evaluate(() => localStorage["kv.capture.last.02:00:00:00:00:01"]);
   expect(JSON.parse(last).directory).toBe("/home/anna/Documents"); // where its files are found
+
+  // another unit, beside the first one's files
+  await w.push("onDevices", listing(unit(1, { opts: 0x2cf }), unit(2)));
+  await w.page.click(".tab.unit:nth-child(2)");
+  await w.page.click(HEADER_BUTTON);
+  const pattern = "02-00-00-00-00-02_capture_%N_%Y%M%D%H%m%s.pcapng";
+  await w.page.waitForFunction(
+    (name) => localStorage["kv.capture.last.02:00:00:00:00:02"]?.includes(name),
+    {},
+    pattern,
+  );
+  expect(called("captureStart").at(-1)?.args[1]).toMatchObject({ pattern });
 });
 
 it("is one start or stop at a time, until a reading shows it", async () => {

@@ -13,6 +13,7 @@ import { createFormat } from "./capture/format.ts";
 import { createMarker } from "./capture/marker.ts";
 import { createOutput } from "./capture/output.ts";
 import { createStatus } from "./capture/status.ts";
+import { freePattern } from "./capturecontrol/configs.ts";
 
 /** How long a start or stop may take to show in a reading. */
 const SEEN_WITHIN_MS = 5000;
@@ -67,6 +68,8 @@ export function createCapture(context: PageContext): CapturePage {
   async function start(): Promise<boolean> {
     const config = store();
     const directory = config.directory || ((await kelvane.defaultDir().catch(() => "")) ?? "");
+    const unit = context.device();
+    if (unit) config.pattern = freePattern(unit, { ...config, directory }, context.devices());
     const { error } = await kelvane.captureStart(id, config).catch((failure) => ({
       error: messageOf(failure),
     }));

@@ -8,7 +8,7 @@ import { shortfalls } from "../requires.ts";
 import type { BatchContext, BatchView, DeviceRecord } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
 import { card, el, sectionTitle, subtitle, table } from "../ui.ts";
-import { batchConfigs } from "./capturecontrol/configs.ts";
+import { batchConfigs, freePattern } from "./capturecontrol/configs.ts";
 import {
   createUnitRow,
   isGenerator,
@@ -140,6 +140,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
         await drive(device, "startAll");
       } else if (!stateOf(device).running && !begun.has(id)) {
         errors.delete(id);
+        config.pattern = freePattern(device, config, devices());
         const { error } = await kelvane
           .captureStart(id, config)
           .catch((failure: unknown) => ({ error: messageOf(failure) }));

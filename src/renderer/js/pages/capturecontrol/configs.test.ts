@@ -1,7 +1,9 @@
 import { expect, it } from "vitest";
 import type { CaptureConfig } from "../../../../core/shared/captureconfig.ts";
 import { defaultCaptureConfig, loadCaptureConfig, saveCaptureConfig } from "../../captureconfig.ts";
-import { batchConfigs, unitTag } from "./configs.ts";
+import { rememberCapture } from "../../lastcapture.ts";
+import type { DeviceRecord } from "../../types.ts";
+import { batchConfigs, freePattern, unitTag } from "./configs.ts";
 
 const DEFAULT = "capture_%N_%Y%M%D%H%m%s.pcapng";
 
@@ -38,4 +40,17 @@ it("lets no two units write to one file", () => {
     [5, "/home/me/Documents", `Edge_${DEFAULT}`],
   ]);
   expect(loadCaptureConfig(unit(2).mac)?.pattern).toBe("own_%N.pcapng");
+});
+
+it("keeps clear of the files of captures that run", () => {
+  const running = (id: number, more: Partial<DeviceRecord> = {}) =>
+    ({ ...unit(id), running: true, elsewhere: false, ...more }) as DeviceRecord;
+  const place = { directory: "/Captures/", pattern: "" };
+  for (const id of [1, 2, 3]) rememberCapture(unit(id).mac, place);
+  const chosen = (...listed: DeviceRecord[]) => freePattern(unit(9, "Edge"), place, listed);
+  expect(chosen(running(1, { running: false }), running(2, { elsewhere: true }))).toBe("");
+  expect(chosen(running(1))).toBe(`Edge_${DEFAULT}`);
+  rememberCapture(unit(2).mac, { directory: "/captures", pattern: `edge_${DEFAULT}` });
+  expect(chosen(running(1), running(2))).toBe(`Edge-020000000009_${DEFAULT}`);
+  expect(freePattern(unit(9), { ...place, pattern: "own_%N" }, [running(1)])).toBe("own_%N");
 });

@@ -2,6 +2,8 @@
 
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../../../core/shared/captureconfig.ts";
 import { defaultCaptureConfig, loadCaptureConfig } from "../../captureconfig.ts";
+import { type CapturePlace, lastCapture } from "../../lastcapture.ts";
+import { notGenerator } from "../../opts.ts";
 import type { DeviceRecord } from "../../types.ts";
 
 type Named = Pick<DeviceRecord, "id" | "mac" | "alias">;
@@ -21,6 +23,30 @@ const folderKey = (folder: string) =>
     .replace(/[\\/]+/g, "/")
     .replace(/\/$/, "")
     .toLowerCase();
+
+const digitsOf = ({ mac, id }: Named) => mac?.replaceAll(":", "") ?? id;
+
+/**
+ * The file name for a capture that begins while others run. One that already writes such names into
+ * the folder would sooner or later come to the same one: files that follow the clock begin together.
+ */
+export function freePattern(
+  unit: Named,
+  { directory, pattern }: CapturePlace,
+  listed: readonly DeviceRecord[],
+): string {
+  const placeOf = ({ directory: folder, pattern: name }: CapturePlace) =>
+    `${folderKey(folder)}/${name || DEFAULT_PATTERN}`.toLowerCase();
+  const taken = listed
+    .filter(({ id, running, elsewhere }) => id !== unit.id && running && !elsewhere)
+    .filter(notGenerator)
+    .map(({ mac }) => mac && lastCapture(mac))
+    .map((place) => place && placeOf(place));
+  const name = pattern || DEFAULT_PATTERN;
+  const tag = unitTag(unit);
+  const names = [pattern, `${tag}_${name}`, `${tag}-${digitsOf(unit)}_${name}`];
+  return names.find((free) => !taken.includes(placeOf({ directory, pattern: free }))) ?? pattern;
+}
 
 function groupBy<Item>(items: readonly Item[], keyOf: (item: Item) => string): Item[][] {
   const groups = new Map<string, Item[]>();
@@ -50,8 +76,7 @@ export function batchConfigs(
     if (folder.length < 2) continue;
     for (const namesakes of groupBy(folder, ({ tag }) => tag.toLowerCase())) {
       for (const { unit, config, tag } of namesakes) {
-        const digits = unit.mac?.replaceAll(":", "") ?? unit.id;
-        const name = namesakes.length > 1 ? `${tag}-${digits}` : tag;
+        const name = namesakes.length > 1 ? `${tag}-${digitsOf(unit)}` : tag;
         config.pattern = `${name}_${config.pattern || DEFAULT_PATTERN}`;
       }
     }
