@@ -59,6 +59,11 @@ test("a unit found again gets the remembered choice, a new one keeps its state",
   const again = found();
   expect(features.quiet(again)).toEqual({ microburst: [true, false] });
   expect([unit.mask, unit.detectors]).toEqual([0x26, [true, false]]);
+
+  // Without power, its function is back in reset.
+  Object.assign(unit, { mask: 0x04, detectors: [false, false] });
+  features.quiet(found());
+  expect([unit.mask, unit.detectors]).toEqual([0x06, [true, false]]);
 });
 
 test("the choice is put back after the unit has changed it", () => {

@@ -49,9 +49,10 @@ function switchBoth(unit: Unit, [a, b]: PerPort<boolean>): void {
 
 /** Looks at a unit just found: nothing is turned on that nobody asked for. */
 export function quiet(unit: Unit): DetectorChoice {
-  device.featureMask(unit.device, 0, STATISTICS);
-  const found = [0, 1].map((port) => device.microburst(unit.device, port, false)?.enabled ?? false);
   const choice = wantedOf(unit);
+  // A unit that started anew holds the detectors in reset.
+  device.featureMask(unit.device, choice?.includes(true) ? DETECTORS : 0, STATISTICS);
+  const found = [0, 1].map((port) => device.microburst(unit.device, port, false)?.enabled ?? false);
   for (const [port, on] of choice?.entries() ?? []) {
     if (found[port] !== on) device.microburstEnable(unit.device, port, on);
   }
