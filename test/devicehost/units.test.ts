@@ -1,5 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
+import * as capture from "../../src/main/capture.ts";
 import { COPPER, host, listed, milestone, soon, start, TAP } from "./host.ts";
 
 /** A scan every two seconds, and what a busy machine adds. */
@@ -52,6 +53,17 @@ describe("units that come and go", () => {
     expect(await listed()).toBeLessThan(NEXT_SCAN_MS);
     await listed(TAP);
     expect(host.devices[0]).toMatchObject({ id, fpga: 495 });
+  });
+
+  test("one that another program restarts on new firmware is described anew", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    simSet("tap", "restart", "same");
+    expect(await capture.handleForMac(TAP)).toBe(id);
+    expect(capture.restartDevice(id)).toBe(true);
+    simSet("tap", "fpga", 495);
+    await soon(() => expect(host.devices[0]).toMatchObject({ id, fpga: 495 }));
   });
 });
 

@@ -11,6 +11,7 @@ const bus = vi.hoisted(() => ({
   usable: true,
   opts: 0x40,
   fpga: 480,
+  batch: 0,
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: 0, post: vi.fn() }));
@@ -27,12 +28,12 @@ vi.mock("../device/index.ts", () => ({
     available = () => bus.usable;
     find = (id: number) => {
       bus.asked.push(id);
-      return { id, family: 5, opts: bus.opts, info: { tenG: true } };
+      return { id, family: 5, opts: bus.opts, info: { tenG: true }, generator: {} };
     };
   },
   REG: { FEATURES: 0x0120 },
   versions: () => ({ driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga }),
-  mac: ({ id }: { id: number }) => `00:00:00:00:00:0${id}`,
+  mac: ({ id }: { id: number }) => `00:00:00:00:0${bus.batch}:0${id}`,
   usbMode: () => 3,
   fpgaPeek: (_: unknown, address: number) => [address === 0x0005 ? 1 : 0],
 }));
@@ -65,6 +66,19 @@ test("an empty list takes three scans to count, one that names others counts at 
   expect(scanWith()).toEqual([1]);
   expect(scanWith()).toEqual([1]);
   expect(scanWith()).toEqual([]);
+});
+
+test("a unit plugged in under the id of the last one is another unit", () => {
+  scanWith(0);
+  const first = unit(0);
+  scanWith();
+  expect(scanWith(0)).toEqual([0]);
+  expect(unit(0)).toBe(first);
+
+  scanWith();
+  bus.batch++;
+  expect(scanWith(0)).toEqual([0]);
+  expect(unit(0).info.mac).toBe("00:00:00:00:01:00");
 });
 
 test("a unit whose firmware is written may be missing for five minutes, and is never asked", () => {

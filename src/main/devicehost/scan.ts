@@ -54,6 +54,9 @@ export function scan(): void {
   unavailable = 0;
 
   const listed = new Set(capture.deviceIds());
+  for (const entry of units.values()) {
+    if (entry.missed > 0 && !entry.updating && listed.has(entry.info.id)) takeBack(entry);
+  }
   // Known units are not asked again: the firmware of one may just be written.
   for (const id of listed) {
     const found = units.has(id) ? null : manager.find(id);
@@ -89,6 +92,23 @@ function add(found: device.Device): void {
   units.set(found.id, entry);
   clearSilencedBranches(entry);
   clearTunnelCut(entry);
+  if (entry.info.tenG) features.quiet(entry);
+}
+
+/** What a restart can change, or another unit that was given the id. */
+const IDENTITY = ["mac", "firmware", "fpga", "fpgaKind"] as const;
+
+/**
+ * A unit that was away for a moment may have started anew: it is found again when it is not what it
+ * was, and else told again what it has lost.
+ */
+function takeBack(entry: UnitEntry): void {
+  const now = describe(entry.device);
+  if (IDENTITY.some((field) => now[field] !== null && now[field] !== entry.info[field])) {
+    drop(entry);
+    return;
+  }
+  entry.device.generator.stamp = null;
   if (entry.info.tenG) features.quiet(entry);
 }
 
