@@ -43,6 +43,17 @@ describe("IPv4", () => {
     expect(fixed.subarray(24, 26)).not.toEqual(datagram.subarray(24, 26));
   });
 
+  it("sums up the final destination of a source-routed datagram on its way", () => {
+    const sum = (next: string, routed = "0a030009") => {
+      const options = fromHex(`01 83 0b ${next} 0a020001 ${routed}`);
+      const frame = join(datagram.subarray(0, 34), options, datagram.subarray(34));
+      return valueAt(dissect(fixChecksums(changed(frame, 14, 0x48, 0, 0, 42))), "/udp/checksum");
+    };
+    expect(sum("04", "0a010002")).toBe(sum("0c"));
+    expect(sum("08")).toBe(sum("04"));
+    expect(sum("08")).not.toBe(sum("0c"));
+  });
+
   it("never takes a header for shorter than it can be", () => {
     const layers = dissect(changed(datagram, 14, 0x41));
     expect(valueAt(layers, "/ip/ihl")).toBe("4 bytes (1)");

@@ -48,6 +48,26 @@ function flagsText(word: number): string {
   return `${hex(word >> 13, 1)}${df}${mf}`;
 }
 
+const LOOSE_ROUTE = 131;
+const STRICT_ROUTE = 137;
+
+/**
+ * Where a source route among the options of [from, to) keeps the final destination, over which the
+ * transport checksum was made; undefined without one, and when the packet has arrived.
+ */
+function routedTo(f: Uint8Array, from: number, to: number): number | undefined {
+  let at = from;
+  while (at + 3 <= to && f[at] !== 0) {
+    const size = f[at] === 1 ? 1 : Math.max(2, f[at + 1] as number);
+    if (f[at] === LOOSE_ROUTE || f[at] === STRICT_ROUTE) {
+      const next = f[at + 2] as number;
+      return size >= 7 && next < size && at + size <= to ? at + size - 4 : undefined;
+    }
+    at += size;
+  }
+  return undefined;
+}
+
 export const ipv4: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   if (end - at < IPV4_LEN || (f[at] as number) >> 4 !== 4) {
@@ -103,7 +123,8 @@ export const ipv4: Dissector = (ctx, at, end) => {
   if (offset > 0) {
     push(ctx, data(f, from, stop, `Fragment (offset ${offset})`));
   } else {
-    const addresses = { v6: false, src: at + 12, dst: at + 16, addrLen: 4 };
+    const dst = routedTo(f, at + IPV4_LEN, from) ?? at + 16;
+    const addresses = { v6: false, src: at + 12, dst, addrLen: 4 };
     transport(ctx, proto, from, stop, addresses, total - ihl, (flags & 0x2000) !== 0);
   }
   if (stop < end) {
