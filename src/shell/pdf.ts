@@ -5,6 +5,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { endBrowser, launchBrowser } from "./browser.ts";
 
+/** A long report with many pictures takes most of a minute on a busy computer. */
+const LONGEST_STEP_MS = 180_000;
+
 export async function printPdf(
   html: string,
   furniture: { header: string; footer: string },
@@ -14,6 +17,7 @@ export async function printPdf(
     const browser = await launchBrowser(profile, ["--headless=new", "about:blank"]);
     try {
       const [page = await browser.newPage()] = await browser.pages();
+      page.setDefaultTimeout(LONGEST_STEP_MS);
       await page.setJavaScriptEnabled(false);
       await page.setOfflineMode(true);
       await page.setViewport({ width: 1100, height: 1400 });
