@@ -1,11 +1,16 @@
 /** What the operating system does for the application. */
 
 import { type ChildProcess, fork as forkProcess, spawn } from "node:child_process";
+import { join } from "node:path";
 
 /** An opener that still runs after so long has found its program. */
 const OPENED_MS = 3000;
 
-const OPENERS: Partial<Record<NodeJS.Platform, string>> = { win32: "explorer", darwin: "open" };
+const OPENERS: Partial<Record<NodeJS.Platform, string>> = {
+  // By its full path: a bare name would be looked for in the current folder first.
+  win32: join(process.env.SystemRoot ?? "", "explorer.exe"),
+  darwin: "open",
+};
 
 export function openPath(path: string): Promise<string> {
   const opener = OPENERS[process.platform] ?? "xdg-open";
