@@ -66,7 +66,7 @@ let running: Promise<Answer> | null = null;
 
 /** One question for all who ask meanwhile: it takes seconds. */
 async function queried(maxAge: number): Promise<Answer> {
-  if (Date.now() - cache.at <= maxAge) return cache;
+  if (performance.now() - cache.at <= maxAge) return cache;
   running ??= query().finally(() => {
     running = null;
   });
@@ -96,7 +96,7 @@ async function query(): Promise<Answer> {
   try {
     const { found, names } = JSON.parse(output);
     const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
-    cache = { at: Date.now(), found: listOf(found), names: listOf(names) };
+    cache = { at: performance.now(), found: listOf(found), names: listOf(names) };
   } catch {
     // What was known before still stands.
   }

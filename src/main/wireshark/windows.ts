@@ -24,7 +24,9 @@ const REGISTRY: readonly (readonly [key: string, name?: string])[] = [
 let kept = { at: Number.NEGATIVE_INFINITY, candidates: [] as string[] };
 
 export function windowsCandidates(): string[] {
-  if (Date.now() - kept.at >= KEPT_MS) kept = { candidates: lookUp(), at: Date.now() };
+  if (performance.now() - kept.at >= KEPT_MS) {
+    kept = { candidates: lookUp(), at: performance.now() };
+  }
   return kept.candidates;
 }
 
