@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
+import { simFail, simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
 import * as capture from "../../src/main/capture.ts";
 import { COPPER, host, listed, milestone, soon, start, TAP } from "./host.ts";
 
@@ -53,6 +53,13 @@ describe("units that come and go", () => {
     expect(await listed()).toBeLessThan(NEXT_SCAN_MS);
     await listed(TAP);
     expect(host.devices[0]).toMatchObject({ id, fpga: 495 });
+  });
+
+  test("one that does not tell its versions at once is described when it does", async () => {
+    simFail("tap", "GetVersions", -4);
+    start("tap");
+    await listed(TAP);
+    await soon(() => expect(host.devices[0]).toMatchObject({ fpga: 496, fpgaKind: "capture" }));
   });
 
   test("one that another program restarts on new firmware is described anew", async () => {

@@ -55,9 +55,11 @@ export function scan(): void {
 
   const listed = new Set(capture.deviceIds());
   for (const entry of units.values()) {
-    if (entry.missed > 0 && !entry.updating && listed.has(entry.info.id)) takeBack(entry);
+    // One whose firmware is just written is not asked.
+    if (entry.updating || !listed.has(entry.info.id)) continue;
+    if (entry.missed > 0) takeBack(entry);
+    else if (tellsMore(entry)) drop(entry);
   }
-  // Known units are not asked again: the firmware of one may just be written.
   for (const id of listed) {
     const found = units.has(id) ? null : manager.find(id);
     if (found) add(found);
@@ -93,6 +95,14 @@ function add(found: device.Device): void {
   clearSilencedBranches(entry);
   clearTunnelCut(entry);
   if (entry.info.tenG) features.quiet(entry);
+}
+
+/** One refused read when it was found would else cost a unit its functions until it is unplugged. */
+function tellsMore({ device: unit, info }: UnitEntry): boolean {
+  return (
+    (info.fpga === null && device.versions(unit) !== null) ||
+    (info.mac === null && device.mac(unit) !== null)
+  );
 }
 
 /** What a restart can change, or another unit that was given the id. */
