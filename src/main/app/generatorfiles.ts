@@ -1,9 +1,10 @@
 /** Frames for the generator: from ready-made sets, capture files, Wireshark and saved lists. */
 
-import { readFile, rm, stat, writeFile } from "node:fs/promises";
+import { readFile, realpath, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ImportedFrames, Refused } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { replaceFile } from "../../core/tempfiles.ts";
 import * as pktgen from "../pktgen.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 
@@ -77,7 +78,9 @@ export function generatorHandlers({ shell, host, takeImport, isHandoff }: AppCon
         data: Buffer.from(frame.data, "base64"),
         tsNs: BigInt(frame.tsNs || 0),
       }));
-      await writeFile(path, pktgen.configWrite({ ...config, frames }));
+      // Captures fill disks: the list that was there stays until the new one is whole.
+      const file = await realpath(path).catch(() => path);
+      replaceFile(file, pktgen.configWrite({ ...config, frames }));
       return true;
     },
 

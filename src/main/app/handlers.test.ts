@@ -1,4 +1,12 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  linkSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
@@ -244,7 +252,11 @@ describe("frames for the generator", () => {
     chosen = join(folder, "list.json");
     const row = { data: frame.toString("base64"), tsNs: "1798606800123456789", port: 1 };
     const config = { gap: 5, count: 1, captureGaps: true, manager: { a: 1 }, frames: [row] };
+    writeFileSync(chosen, "the list before");
+    linkSync(chosen, `${chosen}.before`);
     expect(await app.pktgenSaveConfig(config as never)).toBe(true);
+    // It is replaced and never written over: a full disk would leave neither.
+    expect(readFileSync(`${chosen}.before`, "utf8")).toBe("the list before");
     expect(await app.pktgenLoadConfig()).toMatchObject({ name: "list.json", ...config });
     writeFileSync(chosen, "{}");
     expect(await app.pktgenLoadConfig()).toEqual({

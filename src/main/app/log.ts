@@ -1,7 +1,8 @@
 /** The one log of all processes, and the marks of a timed start. */
 
-import { appendFileSync, mkdirSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, statSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { replaceFile } from "../../core/tempfiles.ts";
 
 const LARGEST = 2 * 1024 * 1024;
 
@@ -52,7 +53,7 @@ export function writeLocation(appData: string, application: string): void {
   try {
     const path = join(appData, "Ostevar", "manager-path.txt");
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(path, `${process.execPath}\n${application}\n`);
+    replaceFile(path, `${process.execPath}\n${application}\n`);
   } catch {
     // The plugin then asks for the Manager's place.
   }
