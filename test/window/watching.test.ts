@@ -128,6 +128,15 @@ it("keeps a log that grows under the pointer, filtered by its source", async () 
 
   for (const row of await w.page.$$(".logs .flips")) await row.click();
   expect(await lines()).toEqual(["04/03 09:05:04Power<b>VCCINT</b>"]);
+  w.answers.logExport = () => {
+    throw new Error("no space left on device");
+  };
+  await w.page.click(".log-actions button:last-child");
+  await w.page.waitForSelector(
+    "::-p-xpath(//*[@class='dialog-body'][.='no space left on device'])",
+  );
+  await w.page.click(".dialog-buttons button");
+  w.answers.logAll = () => [];
   await w.page.click(".log-actions button");
   await w.page.waitForFunction("document.querySelector('.logs .empty').checkVisibility()");
   expect(w.calls.filter(({ method }) => method === "logClear")).toHaveLength(1);

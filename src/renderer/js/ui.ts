@@ -30,7 +30,7 @@ export {
   switchInput,
   toggle,
 } from "./ui/controls.ts";
-export { type Choice, chooseDialog, confirmDialog } from "./ui/dialog.ts";
+export { type Choice, chooseDialog, confirmDialog, notice } from "./ui/dialog.ts";
 export { type Attributes, type Child, el } from "./ui/element.ts";
 export { type FoldableCard, foldableCard } from "./ui/fold.ts";
 export { closeContextMenu, contextMenu } from "./ui/menu.ts";

@@ -1,11 +1,12 @@
 /** What happened to a unit while the Manager watched it. */
 
 import { dayAndClockText } from "../../../core/shared/clocktext.ts";
+import { messageOf } from "../../../core/shared/failure.ts";
 import type { Event } from "../../../core/shared/reading.ts";
 import { table as tableBlock } from "../report/blocks.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
-import { card, cardTitle, el, rowFlips, subtitle, table, toggle } from "../ui.ts";
+import { card, cardTitle, el, notice, rowFlips, subtitle, table, toggle } from "../ui.ts";
 
 const KEPT = 2000;
 const SHOWN = 500;
@@ -33,7 +34,7 @@ export function createLogs(context: PageContext): Page {
   const save = el("button", {
     type: "button",
     text: "Export Log",
-    onclick: () => void kelvane.logExport(id),
+    onclick: exportLog,
   });
   const list = table(HEADERS, []);
   list.classList.add("selectable");
@@ -100,8 +101,15 @@ export function createLogs(context: PageContext): Page {
 
   async function clearLog(): Promise<void> {
     await kelvane.logClear(id);
-    events = [];
-    draw();
+    await load(); // what is left, should it not have been cleared
+  }
+
+  async function exportLog(): Promise<void> {
+    try {
+      await kelvane.logExport(id);
+    } catch (error) {
+      void notice("The log was not saved", messageOf(error));
+    }
   }
 
   return {

@@ -3,7 +3,7 @@
 import { t } from "../i18n.ts";
 import { pause } from "../pause.ts";
 import type { DeviceRecord } from "../types.ts";
-import { chooseDialog, shortModel } from "../ui.ts";
+import { chooseDialog, notice, shortModel } from "../ui.ts";
 import { listedUnit, shell } from "./state.ts";
 import { generatorOf, selectDevice, showPage } from "./views.ts";
 
@@ -29,14 +29,11 @@ export async function importFromWireshark(): Promise<void> {
   }
 }
 
-const notice = (body: string) =>
-  chooseDialog({ title: TITLE, body, choices: [{ label: "OK", value: true }], cancel: false });
-
 async function importWaiting(): Promise<void> {
   const waiting = await kelvane.pktgenTakeImport();
   if (!waiting) return;
   if (!("frames" in waiting) || waiting.error || waiting.frames.length === 0) {
-    await notice(waiting.error || "The file Wireshark sent holds no Ethernet frame.");
+    await notice(TITLE, waiting.error || "The file Wireshark sent holds no Ethernet frame.");
     return;
   }
   const id = await findReceiver(waiting.frames.length);
@@ -53,6 +50,7 @@ async function findReceiver(frames: number): Promise<number | null> {
   const generators = await findGenerators();
   if (generators.length === 0) {
     await notice(
+      TITLE,
       "No Kelvane is in generator mode. Switch a 10G to the generator firmware (Device page), then send the frames again.",
     );
     return null;

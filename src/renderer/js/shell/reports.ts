@@ -4,7 +4,7 @@ import { messageOf } from "../../../core/shared/failure.ts";
 import { t } from "../i18n.ts";
 import { buildDocument, type ReportSection, renderBlocks } from "../report.ts";
 import type { Page } from "../types.ts";
-import { el, icon, setText } from "../ui.ts";
+import { el, icon, notice, setText } from "../ui.ts";
 import { listedUnit, perLanguage, shell, visiblePages } from "./state.ts";
 
 type Format = "pdf" | "html";
@@ -123,7 +123,9 @@ export async function exportReport(
   } catch (error) {
     console.error("[report]", error);
     say("Report");
-    return { error: messageOf(error) };
+    const why = messageOf(error);
+    if (dest === undefined) void notice("The report was not saved", why);
+    return { error: why };
   } finally {
     reporting = false;
   }

@@ -122,7 +122,7 @@ export interface Choice<Value> {
   readonly value: Value;
 }
 
-/** One of a few buttons; null when dismissed. One choice without cancel is a plain notice. */
+/** One of a few buttons; null when dismissed. */
 export function chooseDialog<Value>(question: {
   title?: string;
   body?: string;
@@ -134,3 +134,7 @@ export function chooseDialog<Value>(question: {
   if (cancel) buttons.unshift({ label: "Cancel", value: null });
   return ask<Value | null>({ title, body, buttons, first: cancel ? 1 : 0, dismissed: null });
 }
+
+/** Something to know, and nothing to choose. */
+export const notice = (title: string, body: string): Promise<unknown> =>
+  chooseDialog({ title, body, choices: [{ label: "OK", value: true }], cancel: false });
