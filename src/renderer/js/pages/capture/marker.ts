@@ -4,10 +4,18 @@ import { t } from "../../i18n.ts";
 import { card, cardTitle, el, setText } from "../../ui.ts";
 
 const LEAST_PERIOD_MS = 100;
+/** A day: timers take much more for nothing at all, and would flood the unit. */
+const LONGEST_PERIOD_S = 86_400;
 
 export function createMarker(id: number) {
   const next = el("input", { type: "number", value: 0, min: 0 });
-  const period = el("input", { type: "number", value: "1.0", min: 0.1, step: 0.1 });
+  const period = el("input", {
+    type: "number",
+    value: "1.0",
+    min: 0.1,
+    max: LONGEST_PERIOD_S,
+    step: 0.1,
+  });
   const button = el("button", { type: "button", class: "marker-run", onclick: flip });
   let timer = 0;
 
