@@ -100,6 +100,9 @@ test("a unit's memory capture has one owner, and what a killed one leaves can be
     expect(await host.cap(id, "stopLeftover", false)).toEqual({
       error: "a program is still capturing from this Kelvane: stop it there",
     });
+    expect(await host.events(id)).not.toContainEqual(
+      expect.objectContaining({ message: expect.stringContaining("was stopped") }),
+    );
     // A start that cannot succeed leaves the other's frames alone.
     expect(await host.cap(id, "start", { directory: folder })).toHaveProperty("error");
     expect(host.output).not.toContain(`fpgaWrite(${id}, ${0x0140}`);

@@ -146,11 +146,14 @@ function onCached<Args extends unknown[]>(
 }
 
 function stopLeftover(entry: UnitEntry, force: unknown) {
-  const message = force
-    ? "A capture another program was running was stopped from the Manager"
-    : "A capture left behind by a closed program was stopped";
-  logEvent(entry, "Capture", message);
-  return memcapture.stopLeftover(entry, Boolean(force));
+  const answer = memcapture.stopLeftover(entry, Boolean(force));
+  if ("ok" in answer) {
+    const message = force
+      ? "A capture another program was running was stopped from the Manager"
+      : "A capture left behind by a closed program was stopped";
+    logEvent(entry, "Capture", message);
+  }
+  return answer;
 }
 
 /** The Link Scope bytes that came beside the capture since the last read. */
