@@ -11,6 +11,7 @@ import {
   push,
 } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
+import { dnp3, isDnp3 } from "./dnp3.ts";
 
 //  Header   version 1 | operation 1 | sequence 1 | number of CAN frames 2
 //  Frame    extended, remote, error 1 bit each, identifier 29 | FD 1 bit, length 7 |
@@ -65,6 +66,11 @@ function canFrame(ctx: DissectionContext, at: number, end: number): number {
 
 const cannelloni: Dissector = (ctx, at, end) => {
   const { f } = ctx;
+  // Over UDP as over TCP the port is DNP3's own; cannelloni has no version that looks like it.
+  if (isDnp3(f, at)) {
+    dnp3(ctx, at, end);
+    return;
+  }
   if (end - at < HEADER) {
     asData(ctx, at, end);
     return;

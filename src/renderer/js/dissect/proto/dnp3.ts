@@ -173,9 +173,12 @@ function userData(ctx: DissectionContext, at: number, end: number): void {
   }
 }
 
-const dnp3: Dissector = (ctx, at, end) => {
+/** Whether a DNP3 frame starts at `at`. */
+export const isDnp3 = (f: Uint8Array, at: number): boolean => be16(f, at) === START;
+
+export const dnp3: Dissector = (ctx, at, end) => {
   const { f } = ctx;
-  if (end - at < HEADER || be16(f, at) !== START) {
+  if (end - at < HEADER || !isDnp3(f, at)) {
     asData(ctx, at, end);
     return;
   }

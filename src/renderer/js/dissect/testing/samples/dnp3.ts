@@ -1,5 +1,5 @@
 import { crcDnp } from "../../proto/dnp3.ts";
-import { type Bytes, fromHex, join, le, tcp } from "../frames.ts";
+import { type Bytes, fromHex, join, le, tcp, udp } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 
 const summed = (bytes: Bytes) => {
@@ -59,6 +59,11 @@ export const samples: FamilySamples = {
     {
       name: "DNP3 link status",
       frame: tcp(20000, dnp3Frame(0x0b, [])),
+      layers: ["dnp3"],
+    },
+    {
+      name: "DNP3 link status over UDP",
+      frame: udp(20000, dnp3Frame(0x0b, [])),
       layers: ["dnp3"],
     },
   ],
