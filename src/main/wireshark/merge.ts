@@ -2,7 +2,7 @@
 
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
@@ -30,28 +30,46 @@ export function mergecap(wireshark = wiresharkFound()): string | null {
   return places.find((path) => existsSync(path)) ?? null;
 }
 
-/** Answers why not, or an empty text. */
+/**
+ * Answers why not, or an empty text. The last input of a capture that still runs may end within a
+ * packet: mergecap calls that a failure when it has merged everything before.
+ */
 async function merge(
   inputs: readonly string[],
   output: string,
   wireshark: string | null,
+  { running = false } = {},
 ): Promise<string> {
   const merger = mergecap(wireshark);
   if (!merger) return "mergecap was not found beside Wireshark";
   // The output may be one of the inputs: it is replaced when all of them have been read.
   const fresh = join(dirname(output), `.${randomUUID()}-${basename(output)}`);
   const [program, ...args] = commandFor(merger, ["-w", fresh, ...inputs]);
+  const merging = run(program, args, { timeout: LONGEST_MERGE_MS, windowsHide: true });
+  // Nobody would find the half of a large file under its hidden name.
+  const abandon = () => {
+    merging.child.kill();
+    rmSync(fresh, { recursive: true, force: true, maxRetries: 5 });
+  };
+  process.once("exit", abandon);
   try {
-    await run(program, args, { timeout: LONGEST_MERGE_MS, windowsHide: true });
+    await merging.catch((error: unknown) => {
+      if (!running || !isCutShort(inputs.at(-1), error)) throw error;
+    });
     await rename(fresh, output);
     return "";
   } catch (error) {
-    const said = (error as { stderr?: string }).stderr?.trim();
-    return said || messageOf(error).trim();
+    return saidBy(error) || messageOf(error).trim();
   } finally {
+    process.off("exit", abandon);
     await rm(fresh, { force: true });
   }
 }
+
+const saidBy = (error: unknown) => (error as { stderr?: string }).stderr?.trim() ?? "";
+
+const isCutShort = (file: string | undefined, error: unknown) =>
+  saidBy(error).includes(`"${file}" appears to have been cut short`);
 
 export async function mergeAndOpen(
   inputs: readonly string[],
@@ -78,7 +96,7 @@ export async function openEvents(
     };
   }
   const merged = join(tmp, "kelvane-microbursts.pcapng");
-  const isMerged = hits.length > 1 && !(await merge(hits, merged, wireshark));
+  const isMerged = hits.length > 1 && !(await merge(hits, merged, wireshark, { running: true }));
   return opened(isMerged ? merged : first, filter, wireshark);
 }
 

@@ -6,6 +6,8 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -121,6 +123,18 @@ describe("merging", () => {
       error: "mergecap was not found beside Wireshark",
     });
   });
+
+  it("ends with the Manager, and leaves nothing behind", async () => {
+    const others = process.listeners("exit");
+    recorder("mergecap", 'echo half > "$2"; exec sleep 30');
+    const a = capture("a.pcapng", 1);
+    const merged = mergeAndOpen([a, a], join(folder, "ab.pcapng"), wireshark);
+    const [, output = ""] = await startedWith("mergecap");
+    await vi.waitUntil(() => existsSync(output), 10_000);
+    for (const end of process.listeners("exit")) if (!others.includes(end)) end(0);
+    expect(existsSync(output)).toBe(false);
+    expect((await merged).error).toContain("mergecap");
+  });
 });
 
 describe("events", () => {
@@ -147,6 +161,12 @@ describe("events", () => {
     expect(await startedWith()).toEqual(["-r", merged, "-Y", "tcp"]);
     expect((await startedWith("mergecap")).slice(2)).toEqual([first, second]);
     expect(framesOf(merged)).toHaveLength(4);
+
+    // The file that is being written ends within a packet.
+    truncateSync(second, statSync(second).size - 20);
+    expect(await openEvents(span(-15, 0), wireshark)).toEqual({ ok: true, file: merged });
+    expect(await startedWith()).toEqual(["-r", merged, "-Y", "tcp"]);
+    expect(framesOf(merged)).toHaveLength(3);
 
     recorder("mergecap", "exit 1");
     expect(await openEvents(span(-15, 0), wireshark)).toEqual({ ok: true, file: first });
