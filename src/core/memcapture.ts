@@ -61,6 +61,13 @@ export async function ringFlush(unit: CaptureUnit): Promise<void> {
   await sleep(20);
 }
 
+/** A program killed within its flush leaves the ring held, and nothing comes out of it. */
+export function ringRelease(unit: CaptureUnit): boolean {
+  const found = device.fpgaPeek(unit.device, RING_CONTROL)?.[0] ?? 0;
+  const free = found & ~(HOLD_WRITER | HOLD_READER);
+  return free !== found && device.fpgaPoke(unit.device, RING_CONTROL, [free]);
+}
+
 /**
  * Throws away what had already reached the unit's USB controller from the capture before, which
  * would open this one and displace its first frames.

@@ -76,6 +76,8 @@ describe("units that come and go", () => {
 
 test("what a killed program left armed in a unit is cleared when the unit is found", async () => {
   useScenario("left-armed");
+  const tap = (await capture.handleForMac(TAP)) ?? -1;
+  expect(capture.fpgaWrite(tap, 0x0140, Uint8Array.of(0x06))).toBe(true);
   start();
   await soon(() => expect(host.devices).toHaveLength(5));
   await soon(() => {
@@ -85,4 +87,5 @@ test("what a killed program left armed in a unit is cleared when the unit is fou
   const peek = (address: number) =>
     host.call({ kind: "dev", id: host.idOf(TAP), method: "fpgaPeek", args: [address] });
   expect(await peek(0x0188)).toEqual([0]);
+  expect(await peek(0x0140)).toEqual([0]);
 });

@@ -1,6 +1,7 @@
 /** Keeps the map of units in step with what the device library lists, and publishes it. */
 
 import * as capturelock from "../../core/capturelock.ts";
+import * as memcapture from "../../core/memcapture.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
@@ -94,6 +95,7 @@ function add(found: device.Device): void {
   units.set(found.id, entry);
   clearSilencedBranches(entry);
   clearTunnelCut(entry);
+  releaseRing(entry);
   if (entry.info.tenG) features.quiet(entry);
 }
 
@@ -200,6 +202,18 @@ function clearSilencedBranches({ device: unit, info }: UnitEntry): void {
   if (mask & CAPTURE_SILENCED) {
     device.fpgaPoke(unit, device.REG.FEATURES, [mask & ~CAPTURE_SILENCED]);
     console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
+  }
+}
+
+/** The first bitstream whose capture ring can be held. */
+const FPGA_RING_HOLD = 421;
+
+function releaseRing(entry: UnitEntry): void {
+  const { id, mac, tenG, fpga } = entry.info;
+  // Another program may be flushing it just now.
+  if (!tenG || (fpga ?? 0) < FPGA_RING_HOLD || memcapture.heldElsewhere(mac)) return;
+  if (memcapture.ringRelease(entry)) {
+    console.log(`[device ${id} was left with its capture ring held - released]`);
   }
 }
 
