@@ -110,11 +110,13 @@ it("tells a folder's capture files of one pattern with the span of each", async 
   expect(await captureFiles(join(folder, "absent"))).toBeNull();
   expect(await captureFiles("")).toBeNull();
 
-  // The ring has begun the file anew.
+  // The ring has begun the file anew, and has filled it again in the second case.
+  const beginningOf = async (path: string) =>
+    (await captureFiles(folder, pattern))?.find(({ file }) => file === path)?.from;
   write("capture_2_20261230.pcapng", pcapng(BigInt(now - 5) * 1_000_000n, []), now + 20);
-  expect((await captureFiles(folder, pattern))?.find(({ file }) => file === second)?.from).toBe(
-    now - 5,
-  );
+  expect(await beginningOf(second)).toBe(now - 5);
+  write("capture_2_20261230.pcapng", capture(now + 15), now + 25);
+  expect(await beginningOf(second)).toBe(now + 15);
 });
 
 it("finds the newest capture written since a moment", async () => {

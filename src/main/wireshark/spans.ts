@@ -38,7 +38,7 @@ export async function captureFiles(dir: string, pattern?: string): Promise<Captu
     for await (const { file, stats } of capturesIn(dir, pattern ? named(pattern) : undefined)) {
       files.push({
         file,
-        from: beginning(stats, await knownFirstPacket(file, stats.size)),
+        from: beginning(stats, await knownFirstPacket(file, stats)),
         to: stats.mtimeMs / 1000,
       });
     }
@@ -71,14 +71,17 @@ export function named(pattern: string): (name: string) => boolean {
 }
 
 /** A refresh every few seconds must not read every file again. */
-const known = new Map<string, { first: number | null; size: number }>();
+const known = new Map<string, { first: number | null; size: number; mtimeMs: number }>();
 
-async function knownFirstPacket(file: string, size: number): Promise<number | null> {
+/**
+ * A file that has changed is read again, whatever its size: a ring buffer may have begun it anew
+ * and filled it since anybody looked.
+ */
+async function knownFirstPacket(file: string, { size, mtimeMs }: Stats): Promise<number | null> {
   const before = known.get(file);
-  // A smaller file is a new one of the same name.
-  const isStill = before && before.first !== null && size >= before.size;
-  const first = isStill ? before.first : await firstPacketTime(file);
-  known.set(file, { first, size });
+  const isSame = before?.size === size && before.mtimeMs === mtimeMs;
+  const first = (isSame ? before.first : null) ?? (await firstPacketTime(file));
+  known.set(file, { first, size, mtimeMs });
   return first;
 }
 
