@@ -1,4 +1,5 @@
 import { type Names, nameOf } from "../bytes.ts";
+import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { fixed } from "./readers.ts";
 
@@ -20,7 +21,7 @@ function title(f: Uint8Array, at: number): string {
   return `Cisco Hot Standby Router Protocol, ${kind}`;
 }
 
-const hsrp = fixed("hsrp", title, [
+const first = fixed("hsrp", title, [
   ["ver", "Version", 1],
   ["op", "Op Code", 1, "u", { map: HSRP_OP }],
   ["state", "State", 1, "u", { map: HSRP_ST }],
@@ -32,6 +33,11 @@ const hsrp = fixed("hsrp", title, [
   ["auth", "Authentication Data", 8, "text"],
   ["vip", "Virtual IP Address", 4, "ip4"],
 ]);
+
+/** Version 2 starts with the type of a block: no byte of it means what it does in version 1. */
+const second = fixed("hsrp", "Cisco Hot Standby Router Protocol", []);
+
+const hsrp: Dissector = (ctx, at, end) => (ctx.f[at] === 0 ? first : second)(ctx, at, end);
 
 export const hsrpFamily: Family = {
   udp: { 1985: hsrp },

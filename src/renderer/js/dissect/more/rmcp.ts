@@ -20,8 +20,9 @@ const HEAD: readonly SpecRow[] = [
   ["rsv", "Reserved", 1],
   ["seq", "Sequence", 1],
   ["class", "Class", 1, "hex", { map: CLASS }],
-  ["auth", "Authentication Type / Format", 1, "hex"],
 ];
+
+const FORMAT: SpecRow = ["auth", "Authentication Type / Format", 1, "hex"];
 
 const SESSION: readonly SpecRow[] = [
   ["session", "Session Sequence / ID", 4, "lehex"],
@@ -31,10 +32,11 @@ const SESSION: readonly SpecRow[] = [
 const MESSAGE: SpecRow = ["msg", "IPMI message", -1, "bytes"];
 const LENGTH: SpecRow = ["mlen", "Message Length", 1];
 
-const OPEN: readonly SpecRow[] = [...HEAD, ...SESSION, LENGTH, MESSAGE];
+const OPEN: readonly SpecRow[] = [...HEAD, FORMAT, ...SESSION, LENGTH, MESSAGE];
 
 const AUTHENTICATED: readonly SpecRow[] = [
   ...HEAD,
+  FORMAT,
   ...SESSION,
   ["code", "Authentication Code", 16, "bytes"],
   LENGTH,
@@ -43,6 +45,7 @@ const AUTHENTICATED: readonly SpecRow[] = [
 
 const VERSION_2: readonly SpecRow[] = [
   ...HEAD,
+  FORMAT,
   ["ptype", "Payload Type", 1, "hex"],
   ["sid", "Session ID", 4, "lehex"],
   ["session", "Session Sequence", 4, "lehex"],
@@ -51,11 +54,11 @@ const VERSION_2: readonly SpecRow[] = [
 ];
 
 function rows(f: Uint8Array, at: number): readonly SpecRow[] {
-  const format = (f[at + 4] ?? 0) & 0x0f;
-  if (f[at + 3] !== IPMI || format === PLAIN) {
-    return OPEN;
+  if (f[at + 3] !== IPMI) {
+    return HEAD;
   }
-  return format === FORMAT_2 ? VERSION_2 : AUTHENTICATED;
+  const format = (f[at + 4] ?? 0) & 0x0f;
+  return format === PLAIN ? OPEN : format === FORMAT_2 ? VERSION_2 : AUTHENTICATED;
 }
 
 const rmcp = fixed("rmcp", "Remote Management Control Protocol", rows);

@@ -3,6 +3,7 @@ import type { FamilySamples } from "../samples.ts";
 
 const SESSION = "tshark has a layer of its own for the session";
 const MESSAGE = "we show it as bytes";
+const ASF = "tshark has a layer of its own for the message";
 
 export const samples: FamilySamples = {
   samples: [
@@ -11,6 +12,12 @@ export const samples: FamilySamples = {
       frame: udp(623, fromHex("06 00 ff 07 00 00000000 00000000 09 20 18 c8 81 00 38 0e 04 35")),
       layers: ["rmcp"],
       except: { "/rmcp": SESSION, ipmi_session: SESSION, ipmb: MESSAGE },
+    },
+    {
+      name: "ASF presence ping",
+      frame: udp(623, fromHex("06 00 ff 06 000011be 80 00 00 00")),
+      layers: ["rmcp"],
+      except: { "/rmcp": ASF, asf: ASF },
     },
     {
       name: "IPMI request with an authentication code",
