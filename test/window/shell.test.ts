@@ -327,6 +327,19 @@ it("remembers what a page has to tell until it is opened", async () => {
   expect(await dots("{ alert: true }")).toEqual(["dot busy"]);
   await openPage("Device");
   expect(await dots("{ busy: false }")).toEqual([]);
+
+  const broken = ".rail-item:not([hidden]) .dot.bad";
+  for (const capture of [{ running: true }, { running: false, error: -6 }]) {
+    await w.push(
+      "onSample",
+      reading(0, { at: Date.now() + (capture.error ?? 0), capture } as never),
+    );
+  }
+  expect(await w.page.$(broken)).not.toBeNull();
+  await w.push("onDevices", listing());
+  await w.push("onDevices", listing(unit(0, { mac: unit(7).mac }))); // not this one's matter
+  await w.page.click(tabOf(0));
+  expect(await w.page.$(broken)).toBeNull();
 });
 
 it("hands frames from Wireshark to the unit that can generate them", async () => {

@@ -69,6 +69,14 @@ it("tells the ports apart and forgets what no chart reaches", () => {
   expect(drawn()).toEqual([[80_599, 80_600, 1]]);
 });
 
+it("shows no unit what was captured from the one that had its id before", () => {
+  feed(0, own());
+  expect(drawn()).toHaveLength(1);
+  const at = (START + 60) * 1000;
+  feedCaptureStrip({ id: unit, at, capture: null }, "02:00:00:00:00:02");
+  expect(drawn()).toEqual([]);
+});
+
 it("starts anew when the clock is set back in the middle of a capture", async () => {
   rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
   files = [{ file: "a", from: START, to: START + 10 }];

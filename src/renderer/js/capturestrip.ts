@@ -60,6 +60,7 @@ interface Moment {
 }
 
 interface CaptureLog {
+  readonly mac: string | null | undefined;
   /** Oldest first, never overlapping. */
   runs: Run[];
   last: Moment | null;
@@ -68,7 +69,8 @@ interface CaptureLog {
   readonly drawn: Map<number, readonly CaptureSpan[]>;
 }
 
-const newLog = (): CaptureLog => ({
+const newLog = (mac: CaptureLog["mac"]): CaptureLog => ({
+  mac,
   runs: [],
   last: null,
   listedAt: Number.NEGATIVE_INFINITY,
@@ -82,7 +84,9 @@ const folders = new Map<string, Folder>();
 export function feedCaptureStrip(reading: Reading, mac: string | null | undefined): void {
   const { id, at, capture, captureState } = reading;
   if (capture === undefined && captureState === undefined) return;
-  const log = logs.get(id) ?? newLog();
+  const known = logs.get(id);
+  const isOther = !!mac && known?.mac !== mac; // ids go from unit to unit
+  const log = known && !isOther ? known : newLog(mac);
   logs.set(id, log);
   const before = log.last;
 

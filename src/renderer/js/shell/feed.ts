@@ -62,10 +62,17 @@ function recordOf(info: ListedDevice): DeviceRecord {
   return { ...info, alias: loadAlias(info.mac), running: false, elsewhere: false };
 }
 
-/** Save the unit on screen: the lock may hold its view there until it is listed again. */
+/**
+ * Another unit may come under the id. Save the unit on screen: the lock may hold its view there
+ * until it is listed again.
+ */
 function forgetUnlisted(): void {
+  const isGone = (id: number) => !listedUnit(id) && id !== shell.deviceId;
   for (const known of [shell.pageCache, shell.lastReading, shell.portNews]) {
-    for (const id of known.keys()) if (!listedUnit(id) && id !== shell.deviceId) known.delete(id);
+    for (const id of known.keys()) if (isGone(id)) known.delete(id);
+  }
+  for (const notices of [shell.alerts, shell.goods]) {
+    for (const key of notices) if (isGone(Number.parseInt(key, 10))) notices.delete(key);
   }
 }
 
