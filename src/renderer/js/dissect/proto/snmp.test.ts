@@ -34,6 +34,17 @@ describe("SNMP", () => {
     ]);
   });
 
+  it("names what a bulk request has instead of an error", () => {
+    const bulk = GET.slice();
+    bulk[bulk.indexOf(0xa0, 42)] = 0xa5;
+    const names = lines(dissect(bulk).at(-1)?.children ?? []).slice(3, 6);
+    expect(names).toEqual([
+      "b0.2 PDU: getBulkRequest: 25 bytes",
+      "b0.2.0 Request ID: 7",
+      "b0.2.1 Non-repeaters: 0",
+    ]);
+  });
+
   it("names those of a version 1 trap and of version 3 as they are there", () => {
     expect(lines(dissect(TRAP).at(-1)?.children ?? []).slice(4, 9)).toEqual([
       "b0.2.0 Enterprise: 1.3.6.1.4.1.2001",

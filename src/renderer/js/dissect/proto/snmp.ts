@@ -19,6 +19,7 @@ const SNMP_PDU: Names = new Map([
 ]);
 
 const TRAP_V1 = 0xa4;
+const GET_BULK = 0xa5;
 const NULL = 0x05;
 const SEQUENCE = 0x30;
 const VERSION_3 = 3n;
@@ -44,6 +45,12 @@ const REQUEST = inOrder(
   { name: "Error index", kind: "int" },
   BINDINGS,
 );
+const BULK_REQUEST = inOrder(
+  { name: "Request ID", kind: "int" },
+  { name: "Non-repeaters", kind: "int" },
+  { name: "Max repetitions", kind: "int" },
+  BINDINGS,
+);
 const TRAP = inOrder(
   { name: "Enterprise", kind: "oid" },
   { name: "Agent address" },
@@ -55,7 +62,7 @@ const TRAP = inOrder(
 
 const pdu = (tag: number): BerElement => ({
   name: `PDU: ${nameOf(SNMP_PDU, tag) ?? hex(tag, 2)}`,
-  inside: tag === TRAP_V1 ? TRAP : REQUEST,
+  inside: tag === TRAP_V1 ? TRAP : tag === GET_BULK ? BULK_REQUEST : REQUEST,
 });
 
 const VERSION: BerElement = { name: "Version", kind: "int" };
