@@ -107,6 +107,13 @@ it("keeps a refusal until the unit captures, and remembers where files went", as
 
   await w.page.evaluate("read(1, false)");
   expect((await states())[1]).toBe(`Error${refusal}`);
+  const others = UNITS.map((each) =>
+    each.id === 1 ? { ...each, mac: "02:00:00:00:00:99" } : each,
+  );
+  await w.page.evaluate(`list(${JSON.stringify(others)})`); // another unit under that id
+  expect((await states())[1]).toBe("Idle");
+  await w.page.evaluate(`list(${JSON.stringify(UNITS)})`);
+  expect((await states())[1]).toBe(`Error${refusal}`);
   await w.page.evaluate("read(1, true)");
   expect((await states())[1]).toBe("Capturing");
 });

@@ -23,7 +23,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
   /** In the order of picking. */
   const selection = new Set<string>();
   const rows = new Map<string, UnitRow>();
-  const errors = new Map<number, string>();
+  const errors = new Map<string, string>();
   /** What was learnt here, and no reading has told yet. */
   const ahead = new Map<number, boolean>();
   /** When a capture was started that no reading has shown yet: a second start would break it off. */
@@ -59,12 +59,13 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
   const units = card(el("div", { class: "batch-units" }, list, empty), panel);
   units.classList.add("batch");
 
-  function stateOf({ id, running, elsewhere }: DeviceRecord): UnitState {
+  function stateOf(device: DeviceRecord): UnitState {
+    const { id, running, elsewhere } = device;
     const known = ahead.get(id);
     return {
       running: known ?? running,
       elsewhere: known === undefined && elsewhere,
-      error: errors.get(id) ?? null,
+      error: errors.get(keyOf(device)) ?? null,
     };
   }
 
@@ -135,16 +136,19 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       const [behind] = shortfalls(device);
       if (behind) {
         const versions = t("{what}: {have}, {want} needed.", { ...behind });
-        errors.set(id, `${versions} ${t("Update the device first: see the Device page.")}`);
+        errors.set(
+          keyOf(device),
+          `${versions} ${t("Update the device first: see the Device page.")}`,
+        );
       } else if (!config) {
         await drive(device, "startAll");
       } else if (!stateOf(device).running && !begun.has(id)) {
-        errors.delete(id);
+        errors.delete(keyOf(device));
         config.pattern = freePattern(device, config, devices());
         const { error } = await kelvane
           .captureStart(id, config)
           .catch((failure: unknown) => ({ error: messageOf(failure) }));
-        if (error) errors.set(id, error);
+        if (error) errors.set(keyOf(device), error);
         else {
           begun.set(id, Date.now());
           const { directory, pattern } = config;
@@ -160,7 +164,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       if (isGenerator(device)) await drive(device, "stopAll");
       else {
         await kelvane.captureStop(device.id);
-        errors.delete(device.id);
+        errors.delete(keyOf(device));
         begun.delete(device.id);
         ahead.set(device.id, false);
       }
@@ -168,16 +172,17 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
     }
   }
 
-  async function drive({ id }: DeviceRecord, action: "startAll" | "stopAll"): Promise<void> {
+  async function drive(device: DeviceRecord, action: "startAll" | "stopAll"): Promise<void> {
+    const { id } = device;
     const engine = generatorOf(id);
     if (!engine) return;
-    errors.delete(id);
+    errors.delete(keyOf(device));
     try {
       await engine[action]();
       ahead.set(id, engine.anyRunning());
     } catch (failure) {
       ahead.set(id, false);
-      errors.set(id, messageOf(failure));
+      errors.set(keyOf(device), messageOf(failure));
     }
   }
 
@@ -189,7 +194,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       const running = await generatorOf(id)?.syncRunning();
       if (running === undefined) return;
       ahead.set(id, running);
-      if (running) errors.delete(id);
+      if (running) errors.delete(keyOf(device));
       draw(device);
     } catch {
       // the next reading asks again
@@ -224,7 +229,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       if (capture === undefined && captureState === undefined) return;
       ahead.delete(id);
       if (at >= (begun.get(id) ?? 0)) begun.delete(id);
-      if (device.running) errors.delete(id);
+      if (device.running) errors.delete(keyOf(device));
       draw(device);
     },
   };
