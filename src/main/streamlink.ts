@@ -35,7 +35,7 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
     return;
   }
   const waitUntil = entry.streamUnsupportedUntil ?? 0;
-  if (Date.now() < waitUntil) return;
+  if (performance.now() < waitUntil) return;
   const drained = streamDrain(entry);
   if (!drained) {
     if (waitUntil === 0) {
@@ -43,7 +43,7 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
         `[device ${id}: the driver does not keep the stream blocks (it needs 1.4.20) - no statistics or microburst figures until it does]`,
       );
     }
-    entry.streamUnsupportedUntil = Date.now() + REFUSED_WAIT_MS;
+    entry.streamUnsupportedUntil = performance.now() + REFUSED_WAIT_MS;
     reading.stream = { unsupported: true };
     return;
   }

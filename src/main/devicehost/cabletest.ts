@@ -25,7 +25,7 @@ export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promi
   entry.cable ??= {
     stable: [0, 0],
     armed: [true, true],
-    lastRun: [0, 0],
+    lastRun: [-Infinity, -Infinity],
     checking: false,
     running: false,
     result: [null, null],
@@ -59,7 +59,7 @@ function isDue(cable: CableState, port: 0 | 1): boolean {
   return (
     cable.armed[port] &&
     cable.stable[port] >= CABLE_STABLE_POLLS &&
-    Date.now() - cable.lastRun[port] >= CABLE_COOLDOWN_MS
+    performance.now() - cable.lastRun[port] >= CABLE_COOLDOWN_MS
   );
 }
 
@@ -75,7 +75,7 @@ function mayTakePhy(handle: number, port: 0 | 1): boolean {
 
 async function runTest(cable: CableState, handle: number, port: 0 | 1): Promise<void> {
   cable.armed[port] = false;
-  cable.lastRun[port] = Date.now();
+  cable.lastRun[port] = performance.now();
   cable.running = true;
   try {
     const result = await capture.cableTest1G(handle, port);
@@ -91,7 +91,7 @@ export async function manualCableTest(
   handle: number,
   port: number,
 ): Promise<Omit<CableTestReading, "at" | "auto"> | null> {
-  if (entry.cable) entry.cable.lastRun[port ? 1 : 0] = Date.now();
+  if (entry.cable) entry.cable.lastRun[port ? 1 : 0] = performance.now();
   entry.manualCableTests = (entry.manualCableTests ?? 0) + 1;
   try {
     return await capture.cableTest1G(handle, port);

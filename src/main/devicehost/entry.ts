@@ -16,7 +16,8 @@ import type { StreamMark } from "./gates.ts";
 
 /**
  * It is made when a scan finds the unit and dropped when the unit has gone. Each group of fields
- * belongs to the module named above it, which adds them when it first needs them.
+ * belongs to the module named above it, which adds them when it first needs them. What measures a
+ * period counts ms since the process began: the host's clock may be set meanwhile.
  */
 export interface UnitEntry {
   readonly device: Device;
@@ -73,7 +74,7 @@ export interface UnitEntry {
   mbRate?: PerPort<boolean | undefined>;
   mbRateAt?: PerPort<number>;
 
-  // sample; its times are ms since the process began
+  // sample
   backoffUntil?: number;
   lastLinks?: LinkReading;
   lastRj45?: PerPort<CopperLink>;

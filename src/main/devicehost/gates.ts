@@ -112,8 +112,8 @@ export function detectorRate(
   port: 0 | 1,
 ): boolean | undefined {
   entry.mbRate ??= [undefined, undefined];
-  entry.mbRateAt ??= [0, 0];
-  const now = Date.now();
+  entry.mbRateAt ??= [-Infinity, -Infinity];
+  const now = performance.now();
   if (now - entry.mbRateAt[port] > RATE_KEPT_MS) {
     entry.mbRateAt[port] = now;
     entry.mbRate[port] = capture.microburstGetRate(entry.info.id, port)?.is1g;

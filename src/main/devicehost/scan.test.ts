@@ -86,7 +86,7 @@ test("a unit whose firmware is written may be missing for five minutes, and is n
   bus.asked = [];
   scanWith(0, 1);
   expect(bus.asked).toEqual([1]);
-  Object.assign(unit(0), { updating: true, updatingSince: Date.now() });
+  Object.assign(unit(0), { updating: true, updatingSince: performance.now() });
   vi.advanceTimersByTime(299_000);
   expect(scanWith(1)).toEqual([0, 1]);
   vi.advanceTimersByTime(1000);
@@ -95,7 +95,7 @@ test("a unit whose firmware is written may be missing for five minutes, and is n
 
 test("a unit that was told to restart goes at once and is described anew", () => {
   scanWith(0);
-  Object.assign(unit(0), { updating: true, updatingSince: Date.now() });
+  Object.assign(unit(0), { updating: true, updatingSince: performance.now() });
   expectRestart(unit(0));
   expect(scanWith()).toEqual([]);
   bus.fpga = 481;

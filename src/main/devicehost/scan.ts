@@ -33,13 +33,13 @@ let restartUntil = 0;
 
 /** The unit was told to restart: the first scan without it drops it, even when it is the only one. */
 export function expectRestart(entry: UnitEntry): void {
-  restartUntil = Date.now() + RESTART_MS;
+  restartUntil = performance.now() + RESTART_MS;
   entry.restartUntil = restartUntil;
 }
 
 /** While a unit may leave or return at any moment, the scans come closer together. */
 export function restartExpected(): boolean {
-  return Date.now() < restartUntil;
+  return performance.now() < restartUntil;
 }
 
 export function scan(): void {
@@ -129,12 +129,12 @@ function takeBack(entry: UnitEntry): void {
  * busy control endpoint can empty it for a moment.
  */
 function isGone(entry: UnitEntry, othersListed: boolean): boolean {
-  const now = Date.now();
+  const now = performance.now();
   if (now < (entry.restartUntil ?? 0)) return true;
   if (entry.updating && now - (entry.updatingSince ?? 0) < UPDATE_GRACE_MS) return false;
   if (othersListed) return true;
   // The quick scans for a restarting unit leave the others their full time.
-  if (restartExpected() && now - (entry.missedAt ?? 0) < SCAN_MS) return false;
+  if (restartExpected() && now - (entry.missedAt ?? -Infinity) < SCAN_MS) return false;
   entry.missed++;
   entry.missedAt = now;
   return entry.missed >= GONE_AFTER;

@@ -80,7 +80,7 @@ export function railTrace(entry: UnitEntry): void {
   entry.railBase ??= vccint;
   const low = vccint < RAIL_MIN_V || vccint < entry.railBase - RAIL_SAG_V;
   const changed = low !== (entry.railLow ?? false);
-  const now = Date.now();
+  const now = performance.now();
   if (!changed && !(low && now - (entry.railSaid ?? 0) >= RAIL_REPEAT_MS)) return;
 
   const volts = fixed(vccint, 3);

@@ -12,15 +12,15 @@ const UNASKED_MS = 5000;
 export function startUpdate(entry: UnitEntry, handle: number, path: string, kind: number): boolean {
   if (!capture.firmwareUpdateStart(handle, path, kind)) return false;
   entry.updating = true;
-  entry.updatingSince = Date.now();
-  entry.updateAskedAt = Date.now();
+  entry.updatingSince = performance.now();
+  entry.updateAskedAt = performance.now();
   entry.updateEnded = undefined;
   return true;
 }
 
 /** What the window is told; the end is kept for it when nobody asked at that time. */
 export function updateProgress(entry: UnitEntry, handle: number): UpdateProgress | null {
-  entry.updateAskedAt = Date.now();
+  entry.updateAskedAt = performance.now();
   const ended = entry.updateEnded;
   entry.updateEnded = undefined;
   return ended ?? askProgress(entry, handle);
@@ -37,7 +37,7 @@ function askProgress(entry: UnitEntry, handle: number): UpdateProgress | null {
  * Answers whether the update has ended.
  */
 export function followUpdate(entry: UnitEntry): boolean {
-  if (Date.now() - (entry.updateAskedAt ?? 0) < UNASKED_MS) return false;
+  if (performance.now() - (entry.updateAskedAt ?? 0) < UNASKED_MS) return false;
   const answer = askProgress(entry, entry.ddHandle ?? entry.info.id);
   if (entry.updating) return false;
   entry.updateEnded = answer ?? undefined;
@@ -61,12 +61,15 @@ const POLL_MS = 250;
 
 /** Completes when no unit's flash is being written any more, or the time is up. */
 export async function writesEnded(limitMs: number): Promise<void> {
-  const deadline = Date.now() + limitMs;
+  const deadline = performance.now() + limitMs;
   const isWriting = (entry: UnitEntry) => {
     if (entry.updating) askProgress(entry, entry.ddHandle ?? entry.info.id);
     return entry.updating;
   };
-  while (Date.now() < deadline && (erasing.size > 0 || [...units.values()].some(isWriting))) {
+  while (
+    performance.now() < deadline &&
+    (erasing.size > 0 || [...units.values()].some(isWriting))
+  ) {
     await sleep(POLL_MS);
   }
 }
