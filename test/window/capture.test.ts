@@ -116,6 +116,10 @@ it("starts one file of a megabyte when nothing was touched, and remembers every 
 
   await flip("Ring buffer");
   expect(await isOn("Stop after a number of files")).toBe(false);
+  await type("Number of files", "5000000000"); // more than the engine can count
+  expect(
+    await w.page.$eval(control("Number of files"), (field) => (field as HTMLInputElement).value),
+  ).toBe("2147483647");
   await type("Number of files", "4");
   await flip("New file after a size");
   await flip("New file after a duration");

@@ -3,7 +3,7 @@
 import type { CaptureConfig } from "../../../../core/shared/captureconfig.ts";
 import type { PlanConfig } from "../../captureplan/plan.ts";
 import { card, cardTitle } from "../../ui.ts";
-import { amountField, numberField, numberIn, setting, switchLine } from "./settings.ts";
+import { amountField, countField, numberIn, setting, switchLine } from "./settings.ts";
 
 type FileSettings = Pick<
   CaptureConfig,
@@ -22,6 +22,8 @@ const DURATIONS = [
   [3600, "hours"],
 ] as const;
 
+const MOST_FILES = 2 ** 31 - 1;
+
 export function createFiles(onChange: () => void) {
   const changed = () => {
     arrange();
@@ -39,7 +41,7 @@ export function createFiles(onChange: () => void) {
     true,
     changed,
   );
-  const size = amountField(SIZES, 2 ** 20, changed);
+  const size = amountField(SIZES, 2 ** 20, Number.MAX_SAFE_INTEGER, changed);
   const sizeRow = setting("    File size", null, size.controls);
   const byTime = switchLine(
     "New file after a duration",
@@ -47,7 +49,7 @@ export function createFiles(onChange: () => void) {
     false,
     changed,
   );
-  const duration = amountField(DURATIONS, 3600, changed);
+  const duration = amountField(DURATIONS, 3600, 2 ** 32 - 1, changed);
   const durationRow = setting("    File duration", null, duration.controls);
   const align = switchLine(
     "    New file at each absolute time interval",
@@ -65,7 +67,7 @@ export function createFiles(onChange: () => void) {
       changed();
     },
   );
-  const stopCount = numberField(1, 1, changed);
+  const stopCount = countField(MOST_FILES, changed);
   const stopRow = setting("    Number of files", null, stopCount);
   const ring = switchLine(
     "Ring buffer",
@@ -76,7 +78,7 @@ export function createFiles(onChange: () => void) {
       changed();
     },
   );
-  const ringCount = numberField(1, 1, changed);
+  const ringCount = countField(MOST_FILES, changed);
   const ringRow = setting("    Number of files", null, ringCount);
 
   const chosen = () => ({

@@ -46,8 +46,10 @@ export function switchLine(
   return { row: rowFlips(row, made), input, words };
 }
 
-export function numberField(value: number, min: number, onChange: () => void): HTMLInputElement {
-  return el("input", { type: "number", value, min, oninput: onChange, onchange: onChange });
+/** A count, from one up to the most that the capture engine can hold. */
+export function countField(most: number, onChange: () => void): HTMLInputElement {
+  const range = { value: 1, min: 1, max: most };
+  return el("input", { type: "number", ...range, oninput: onChange, onchange: onChange });
 }
 
 /** What stands in a field; an empty, zero or unreadable number counts as one. */
@@ -57,13 +59,14 @@ export const numberIn = (field: HTMLInputElement) => Math.max(0, Number(field.va
 export function amountField(
   units: readonly Option[],
   unit: number,
+  most: number,
   onChange: () => void,
 ): AmountField {
-  const field = numberField(1, 1, onChange);
+  const field = countField(most, onChange);
   const choice = select(units, unit, onChange);
   return {
     controls: [field, choice],
-    amount: () => Math.round(numberIn(field) * Number(choice.value)),
+    amount: () => Math.min(most, Math.round(numberIn(field) * Number(choice.value))),
     show(amount) {
       const worths = units.map(([worth]) => Number(worth));
       const worth = worths.findLast((each) => amount % each === 0) ?? worths[0] ?? 1;
