@@ -6,7 +6,7 @@
 
 import { randomBytes } from "node:crypto";
 import { lstatSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir, userInfo } from "node:os";
+import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 
 let folder: string | undefined;
@@ -17,7 +17,8 @@ let folder: string | undefined;
  */
 export function privateFolder(): string {
   if (folder === undefined || !isPrivate(folder)) {
-    folder = join(tmpdir(), `kelvane-${userInfo().username.replace(/\W/g, "_")}`);
+    // By number: not every user has a name, as in a container, and Windows needs neither.
+    folder = join(tmpdir(), `kelvane-${process.getuid?.() ?? "files"}`);
     try {
       mkdirSync(folder, { mode: 0o700 });
     } catch {
