@@ -40,6 +40,12 @@ const isTag = (type: number) => type === 0x8100 || type === 0x88a8 || type === 0
 const priorityText = (pcp: number) => named(PRIORITIES, pcp);
 const deiText = (dei: number) => (dei ? "Eligible" : "Ineligible");
 
+/** The type at an offset, which is a length when it is small: of what follows it. */
+const typeField = (type: number, at: number) =>
+  type < FIRST_TYPE
+    ? lenOf(field("length", "Length", type, at, 2), "be16", at + 2, at + 2 + type)
+    : field("type", "Type", typeText(type), at, 2);
+
 export const ethernet: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   if (end - at < HEADER) {
@@ -58,15 +64,8 @@ export const ethernet: Dissector = (ctx, at, end) => {
   let type = be16(f, o);
   if (type < FIRST_TYPE) {
     eth.name = "IEEE 802.3 Ethernet";
-    const stop = o + 2 + type;
-    eth.children.push(lenOf(field("length", "Length", type, o, 2), "be16", o + 2, stop));
-    sets.more.llc(ctx, o + 2, Math.min(end, stop));
-    if (stop < end) {
-      push(ctx, data(f, stop, end, "Padding"));
-    }
-    return;
   }
-  eth.children.push(field("type", "Type", typeText(type), o, 2));
+  eth.children.push(typeField(type, o));
   for (let tags = 0; tags < MOST_TAGS && isTag(type) && end - o >= 2 + TAG; tags++) {
     const title = nameOf(ETYPE, type) ?? "";
     const vlan = push(ctx, layer("vlan", title, o + 2, TAG, ["vid"]));
@@ -75,11 +74,19 @@ export const ethernet: Dissector = (ctx, at, end) => {
       bits(f, "pcp", "Priority", o + 2, 2, 13, 3, { show: priorityText }),
       bits(f, "dei", "DEI", o + 2, 2, 12, 1, { show: deiText }),
       bits(f, "vid", "ID", o + 2, 2, 0, 12),
-      field("type", "Type", typeText(type), o + TAG, 2),
+      typeField(type, o + TAG),
     );
     o += TAG;
   }
-  payloadOfEtype(ctx, type, o + 2, end);
+  if (type >= FIRST_TYPE) {
+    payloadOfEtype(ctx, type, o + 2, end);
+    return;
+  }
+  const stop = o + 2 + type;
+  sets.more.llc(ctx, o + 2, Math.min(end, stop));
+  if (stop < end) {
+    push(ctx, data(f, stop, end, "Padding"));
+  }
 };
 
 /** Hands [at, end) to the dissector of an EtherType, wherever that type was read. */

@@ -18,6 +18,15 @@ const PDU_LAYER = "tshark has a layer of its own for each kind of PDU";
 export const samples: FamilySamples = {
   samples: [
     {
+      name: "Rapid PVST+ BPDU of a tagged VLAN",
+      frame: ether(
+        0x8100,
+        fromHex(`e00a 0032 aaaa03 00000c 010b 0000 02 02 3c 800a001b213a4f5e 00000004
+          800a001b213a4f5f 8002 0000 1400 0200 0f00 00 0000 0002 000a`),
+      ),
+      layers: ["llc", "stp"],
+    },
+    {
       name: "Configuration BPDU",
       frame: bpdu(fromHex(`0000 00 00 01 ${BRIDGES}`)),
       layers: ["llc", "stp", "data"],
