@@ -23,6 +23,9 @@ describe("NTP", () => {
     expect(valueAt(message(2, "abcd", "ed000000 80000000"), "/ntp/xmt")).toBe(
       "2025-12-31 20:03:12.500 UTC (0xed000000.80000000)",
     );
+    expect(valueAt(message(2, "abcd", "00000001 00000000"), "/ntp/xmt")).toBe(
+      "2036-02-07 06:28:17.000 UTC (0x00000001.00000000)",
+    );
   });
 
   it.each([

@@ -29,7 +29,9 @@ function ntpTime(f: Uint8Array, at: number): string {
   if (seconds === 0 && fraction === 0) {
     return "0 (not set)";
   }
-  const ms = (seconds - UNIX_EPOCH) * 1000 + Math.round((fraction / 2 ** 32) * 1000);
+  // The count starts anew in 2036; until then its highest bit has been set since 1968.
+  const era = seconds < 2 ** 31 ? 2 ** 32 : 0;
+  const ms = (era + seconds - UNIX_EPOCH) * 1000 + Math.round((fraction / 2 ** 32) * 1000);
   const date = new Date(ms).toISOString().replace("T", " ").replace("Z", " UTC");
   return `${date} (${hex(seconds, 8)}.${fraction.toString(16).padStart(8, "0")})`;
 }
