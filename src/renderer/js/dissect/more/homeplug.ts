@@ -15,7 +15,7 @@ const VERSION_0: readonly SpecRow[] = [
   ["mmv", "MMV", 1],
   ["mmtype", "MMTYPE", 2, "lehex", { map: HPAV_MM }],
 ];
-const VERSION_1: readonly SpecRow[] = [...VERSION_0, ["fmi", "FMI", 2, "hex"]];
+const VERSION_1: readonly SpecRow[] = [...VERSION_0, ["fmi", "FMI", 2, "lehex"]];
 
 const homeplug = fixed("homeplug", "HomePlug AV protocol", (f, at) =>
   f[at] === 0 ? VERSION_0 : VERSION_1,

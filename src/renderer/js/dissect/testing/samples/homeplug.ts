@@ -11,7 +11,7 @@ export const samples: FamilySamples = {
     },
     {
       name: "HomePlug AV network request, version 1",
-      frame: ether(0x88e1, join(fromHex("01 3860 0000"), new Uint8Array(41)), "00b052000001"),
+      frame: ether(0x88e1, join(fromHex("01 3860 1007"), new Uint8Array(41)), "00b052000001"),
       layers: ["homeplug"],
     },
   ],
