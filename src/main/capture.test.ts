@@ -139,6 +139,7 @@ const writes: Partial<Record<Wrapper, Row>> = {
   ddConfigure: [TAP, GONE, diskCapture],
   ddStart: [TAP, GONE],
   ddStop: [TAP, GONE],
+  ddFinish: [TAP, GONE],
   memStart: [TAP, GONE],
   setMarker: [TAP, GONE, 7],
   memStop: [TAP, GONE],

@@ -63,7 +63,7 @@ let quitting = false;
 async function quit(): Promise<void> {
   if (quitting) return;
   quitting = true;
-  safe(stopCaptures, "stopping captures")();
+  await stopCaptures();
   await endMonitors();
   for (const entry of units.values()) memcapture.memAbandon(entry);
   await writesEnded(LAST_WRITE_MS);

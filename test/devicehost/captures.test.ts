@@ -31,6 +31,17 @@ describe("a capture to disk", () => {
     expect(JSON.parse(simGet("tap", "state")).capture).toMatchObject({ kind: 0 });
   });
 
+  test("whose cache takes long to reach the disk is ended while the readings go on", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
+    simFail("tap", "DiskDumpStop", 3500);
+    const before = host.readings.length;
+    expect(await host.cap(id, "stop")).toBe(true);
+    expect(host.readings.length - before).toBeGreaterThanOrEqual(2);
+  });
+
   test("holds every frame of its seconds and says what took them", async () => {
     // The cables of the one lead to the other.
     start("tap", "gen");

@@ -1,7 +1,7 @@
 /** The library's capture to disk, and which capture runs on a unit at all. */
 
 import type { CaptureState, CaptureStatus, PerPort } from "../../core/shared/reading.ts";
-import { api } from "./library.ts";
+import { api, onWorker } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
 
 /** Handed to the library whole, under its own field names. */
@@ -18,6 +18,14 @@ export function ddStart(id: number): boolean {
 
 export function ddStop(id: number): boolean {
   return api()?.ddStop(id) === 0;
+}
+
+/**
+ * Stops the capture without holding this thread: what the cache holds is written out first, which
+ * takes a slow disk long.
+ */
+export async function ddFinish(id: number): Promise<boolean> {
+  return (await onWorker(api()?.ddStop, id)) === 0;
 }
 
 export function ddStatus(id: number): CaptureStatus | null {

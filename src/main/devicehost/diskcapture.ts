@@ -24,7 +24,7 @@ export function startCapture(entry: UnitEntry, config: DiskCapture): Promise<Sta
 }
 
 export function stopCapture(entry: UnitEntry): Promise<boolean> {
-  return ordered(entry, async () => stop(entry));
+  return ordered(entry, () => stop(entry));
 }
 
 type Started = { ok: true } | { error: string };
@@ -34,7 +34,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (handle === null) return { error: "capture engine not available (KelvaneAPI.dll)" };
 
   // Over a half-finished capture a start fails and leaves the engine unfit for every later one.
-  capture.ddStop(handle);
+  await capture.ddFinish(handle);
   entry.statsBase = undefined;
   if (!capture.ddConfigure(handle, engineConfig(config))) {
     endCapture(entry, handle);
@@ -58,18 +58,17 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   return { error };
 }
 
-function stop(entry: UnitEntry): boolean {
+async function stop(entry: UnitEntry): Promise<boolean> {
   const handle = entry.ddHandle ?? null;
-  const stopped = handle !== null && capture.ddStop(handle);
+  const stopped = handle !== null && (await capture.ddFinish(handle));
   endCapture(entry, handle);
   return stopped;
 }
 
 /** Ends the captures begun here, so that what their caches hold reaches the disk. */
-export function stopCaptures(): void {
-  for (const entry of units.values()) {
-    if (entry.diskCapture) stop(entry);
-  }
+export async function stopCaptures(): Promise<void> {
+  const begun = [...units.values()].filter(({ diskCapture }) => diskCapture);
+  await Promise.allSettled(begun.map(stop));
 }
 
 /** Leaves the unit as a memory capture expects it, and its stream to tunnel termination. */
