@@ -22,9 +22,11 @@ export interface SenderSum extends SenderRow {
   durMax: number;
 }
 
-/** Kept of a sender: the events that are listed, and the instants that are marked. */
+/** Kept of a sender: the events that are listed, and for each so many instants that are marked. */
 export const RECENT_CAP = 400;
-const TIMES_CAP = 4000;
+const TIMES_AN_EVENT = 10;
+/** Kept of all senders together. Where they are too many, each keeps fewer. */
+const MOST_EVENTS = 500_000;
 
 /** Beyond this many the senders with the least saturated time are forgotten. */
 const MOST_SENDERS = 50_000;
@@ -77,12 +79,16 @@ export class SenderFold {
     return this.lowered;
   }
 
-  take(event: SenderEvent): void {
+  take(event: SenderEvent, cap: number): void {
     foldInto(this.sum, event.entry);
     this.recent.push(event);
     this.times.push(event.when);
-    keepNewest(this.recent, RECENT_CAP);
-    keepNewest(this.times, TIMES_CAP);
+    this.keep(cap);
+  }
+
+  keep(cap: number): void {
+    keepNewest(this.recent, cap);
+    keepNewest(this.times, cap * TIMES_AN_EVENT);
   }
 }
 
@@ -135,20 +141,27 @@ export class Folds {
   private births = 0;
   /** From the moment there are too many. */
   private least: LeastFirst | null = null;
+  /** The events kept of all senders and groups, and how many of each. */
+  private events = 0;
+  private cap = RECENT_CAP;
 
-  constructor(private readonly most = MOST_SENDERS) {}
+  constructor(
+    private readonly most = MOST_SENDERS,
+    private readonly mostEvents = MOST_EVENTS,
+  ) {}
 
   add(port: PortIndex, event: SenderEvent): void {
     const { sender, when, entry } = event;
     this.listed = null;
     let fold = this.senders.get(sender);
     if (fold) {
-      fold.take(event);
-      fold.group?.whole?.take(event);
+      this.take(fold, event);
+      if (fold.group?.whole) this.take(fold.group.whole, event);
     } else {
       const sum = { ...entry, durMax: entry.clocksSum };
       fold = new SenderFold(sender, port, this.births++, sum, [event], [when]);
       this.senders.set(sender, fold);
+      this.events++;
       this.least?.add(fold);
       if (entry.hasIp && !entry.multi) this.join(fold, event);
     }
@@ -158,6 +171,23 @@ export class Folds {
       if (fold.group.whole) this.changed.add(fold.group.whole);
     }
     if (this.senders.size > this.most) this.forgetLeast();
+    if (this.events > this.mostEvents) this.keepFewer();
+  }
+
+  private take(fold: SenderFold, event: SenderEvent): void {
+    this.events -= fold.recent.length;
+    fold.take(event, this.cap);
+    this.events += fold.recent.length;
+  }
+
+  private keepFewer(): void {
+    this.cap = Math.ceil(this.cap / 2);
+    this.events = 0;
+    const groups = [...this.groups.values()].flatMap(({ whole }) => whole ?? []);
+    for (const fold of [...this.senders.values(), ...groups]) {
+      fold.keep(this.cap);
+      this.events += fold.recent.length;
+    }
   }
 
   private join(fold: SenderFold, event: SenderEvent): void {
@@ -174,8 +204,9 @@ export class Folds {
       const [recent, times] = [[...first.recent], [...first.times]];
       group.whole = new SenderFold(key, port, this.births++, unnamed, recent, times);
       group.whole.group = group;
+      this.events += recent.length;
     }
-    group.whole.take(event);
+    this.take(group.whole, event);
   }
 
   private forgetLeast(): void {
@@ -195,6 +226,7 @@ export class Folds {
 
   private drop(fold: SenderFold): void {
     fold.forgotten = true;
+    this.events -= fold.recent.length;
     this.changed.delete(fold);
   }
 

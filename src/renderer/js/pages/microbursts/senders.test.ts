@@ -102,6 +102,20 @@ it("forgets the least of too many senders, and of equal ones the oldest", () => 
   expect(left()).toEqual(["c3", "a1", "d4"]);
 });
 
+it("keeps fewer seconds of each sender where they would be too many in all", () => {
+  const folds = new Folds(100, 100);
+  const entry = { ...row(null), durMax: 0 };
+  for (let when = 0; when < 1000; when++) {
+    const mac = `m${when % 10}`;
+    const event = { key: `${when}`, sender: mac, when, time: "", entry: { ...entry, mac } };
+    folds.add(0, event);
+  }
+  const kept = folds.qualify();
+  expect(kept.reduce((sum, { recent }) => sum + recent.length, 0)).toBeLessThanOrEqual(100);
+  expect(kept.map(({ sum }) => sum.bursts)).toEqual(Array(10).fill(100 * entry.bursts));
+  expect(kept[0]?.recent.at(-1)?.when).toBe(990);
+});
+
 it("filters by words, by time, by figures and by the shortest burst", () => {
   const store = new SenderStore();
   const noon = new Date(2026, 2, 5, 14, 7, 9).getTime();
