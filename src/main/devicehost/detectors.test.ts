@@ -74,3 +74,17 @@ test("the sender tables of missed seconds are fetched and stamped a second apart
     [60, 0],
   ]);
 });
+
+test("a table that the unit has moved on from is not taken twice", () => {
+  let newest = 10;
+  vi.mocked(device.microburstSources).mockImplementation((_, port, back = 0) => {
+    if (port === 1) return null;
+    // A second ends right after the newest table was read.
+    const sequence = (back === 0 ? newest++ : newest) - back;
+    return { valid: true, depth: 4, sequence } as never;
+  });
+  const tables = () => read().senders?.map(({ sequence }) => sequence);
+  expect(tables()).toEqual([10]);
+  newest = 13;
+  expect(tables()).toEqual([11, 12, 13]);
+});

@@ -80,10 +80,19 @@ function readSenders(entry: UnitEntry, reading: Reading): void {
     if (!newest?.valid || newest.sequence === last) continue;
     const missed = last === null ? 1 : (newest.sequence - last) & 0xffff;
     for (let back = Math.min(missed, newest.depth) - 1; back >= 1; back--) {
-      const older = device.microburstSources(entry.device, port, back);
-      if (older?.valid) reading.senders.push({ ...older, port, at: reading.at - back * 1000 });
+      const older = olderTable(entry, port, back, (newest.sequence - back) & 0xffff);
+      if (older) reading.senders.push({ ...older, port, at: reading.at - back * 1000 });
     }
     reading.senders.push({ ...newest, port, at: reading.at });
     entry.srcSeq[port] = { seq: newest.sequence, ts: 0 };
   }
+}
+
+/** The table of that second. One that ends between two reads moves the others further back. */
+function olderTable(entry: UnitEntry, port: number, back: number, sequence: number) {
+  for (const place of [back, back + 1]) {
+    const table = device.microburstSources(entry.device, port, place);
+    if (table?.valid && table.sequence === sequence) return table;
+  }
+  return null;
 }
