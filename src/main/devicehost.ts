@@ -63,9 +63,10 @@ let quitting = false;
 async function quit(): Promise<void> {
   if (quitting) return;
   quitting = true;
-  await stopCaptures();
+  const stopped = stopCaptures();
   await endMonitors();
   for (const entry of units.values()) memcapture.memAbandon(entry);
+  await stopped;
   await writesEnded(LAST_WRITE_MS);
   exitNow();
 }
