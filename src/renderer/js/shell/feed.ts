@@ -39,7 +39,7 @@ export function takeDevices(list: DeviceList): void {
 
   if (shell.deviceId !== null && !listedUnit(shell.deviceId)) {
     if (before?.mac && shell.current) {
-      shell.pendingReturn = { mac: before.mac, page: shell.current.title, at: Date.now() };
+      shell.pendingReturn = { mac: before.mac, page: shell.current.title, at: performance.now() };
     }
     selectDevice(null);
   }
@@ -81,7 +81,7 @@ function bringBack(): void {
   const awaited = shell.pendingReturn;
   if (!awaited) return;
   const back = shell.devices.find(({ mac }) => mac === awaited.mac);
-  const late = Date.now() - awaited.at > RETURN_MS;
+  const late = performance.now() - awaited.at > RETURN_MS;
   if (!late && !back) return;
   shell.pendingReturn = null;
   if (late || !back) return;
