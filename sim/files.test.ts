@@ -92,7 +92,7 @@ test("a capture file is sound, and tells what it counted", async () => {
   const onA = frames("frame.interface_id==2", "frame.time_epoch").map(([time]) => Number(time));
   /** How often the capture passed a point of the second. */
   const passed = (point: number) =>
-    Math.floor((onA.at(-1) ?? 0) - point) - Math.floor((onA[0] ?? 0) - point);
+    Math.floor((onA.at(-1) ?? 0) - point) - Math.ceil((onA[0] ?? 0) - point) + 1;
   const [received = 0, dropped, accepted = 0] = counted.at(-1) ?? [];
   expect([counted.length, dropped]).toEqual([passed(0), 0]);
   expect(passed(0)).toBeGreaterThanOrEqual(3);

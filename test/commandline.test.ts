@@ -172,15 +172,19 @@ test.concurrent("the usage text is the answer, and an unknown word an error", as
 
 test.concurrent("an update goes through to its end though its terminal is closed", async () => {
   simSet("*", "speed", 5);
-  const update = (unit: number) => {
+  const update = (unit: number, signals: readonly NodeJS.Signals[]) => {
     const args = ["update", "--hw", file("new.hw"), "-d", String(unit)];
     const { child, ended } = start("kelvane-cmd.mjs", args, undefined, "\n");
     child.stdout.once("data", () => {
-      for (const signal of ["SIGINT", "SIGHUP"] as const) child.kill(signal);
+      for (const signal of signals) child.kill(signal);
     });
     return ended;
   };
-  const [done, wrongModel] = await Promise.all([update(HERON), update(WREN)]);
+  // A refused image may end the tool before a signal arrives: that one would only find it gone.
+  const [done, wrongModel] = await Promise.all([
+    update(HERON, ["SIGINT", "SIGHUP"]),
+    update(WREN, []),
+  ]);
   expect([done.code, wrongModel.code]).toEqual([0, 1]);
   const flash = join(process.env.KELVANE_SIM_DIR ?? "", "tap.hw");
   expect(readFileSync(flash).equals(readFileSync(file("new.hw")))).toBe(true);
