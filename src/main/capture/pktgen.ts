@@ -131,9 +131,14 @@ export function pktgenPpsSet(id: number, enable: boolean, leadNs: number): boole
   return api()?.pgPpsSet(id, flag(enable), Math.round(leadNs) | 0) === 0;
 }
 
+/** The engine counts gaps and frames in 32 bits. */
+const MOST = 0xffff_ffff;
+
 /** `gapWords` holds for frames without a gap of their own; a count of 0 runs until stopped. */
 export function pktgenStart(id: number, gapWords: number, frameCount: number): boolean {
-  return api()?.pgStart(id, ENGINE, gapWords >>> 0, frameCount >>> 0) === 0;
+  // Cut to its lower bits, a long gap would flood the link and a long run end early.
+  if (frameCount > MOST) return false;
+  return api()?.pgStart(id, ENGINE, Math.min(gapWords, MOST) >>> 0, frameCount >>> 0) === 0;
 }
 
 export function pktgenStop(id: number): boolean {

@@ -63,6 +63,11 @@ test.each<[string, () => unknown, unknown[]]>([
     ["tunnelRead", 0, bytes(0xf5, 0x5e, 0, 0, 0, 0, 0, 0), bytes(0, 0), 2],
   ],
   [
+    "a gap beyond the engine's range is its longest",
+    () => capture.pktgenStart(0, 2 ** 33 + 5, 7),
+    ["pgStart", 0, 0, 0xffff_ffff, 7],
+  ],
+  [
     "a command without data carries a zero byte",
     () => capture.tunnelWrite(0, zeros(9), bytes()),
     ["tunnelWrite", 0, bytes(...zeros(8)), bytes(0), 1],
@@ -185,6 +190,7 @@ test("refuses what the library must not see", () => {
   expect(capture.fpgaWrite(0, 2, bytes())).toBe(false);
   expect(capture.sfpEepromWrite(0, 0, 0, 0, bytes())).toBe(false);
   expect(capture.pktgenLoad(0, [], true)).toBe(false);
+  expect(capture.pktgenStart(0, 0, 2 ** 32)).toBe(false);
   expect(state.calls).toEqual([]);
 });
 
