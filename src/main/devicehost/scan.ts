@@ -1,14 +1,13 @@
 /** Keeps the map of units in step with what the device library lists, and publishes it. */
 
 import * as capturelock from "../../core/capturelock.ts";
-import * as memcapture from "../../core/memcapture.ts";
-import type { DeviceInfo } from "../../core/shared/devices.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
+import { describe } from "./describe.ts";
 import { type UnitEntry, units } from "./entry.ts";
-import { MBREC_DRIVER, versionAtLeast } from "./gates.ts";
+import { heal } from "./heal.ts";
 import { HOST_START, post } from "./host.ts";
 
 /** Scans in a row that must find nothing before a unit, or the library, counts as gone. */
@@ -18,9 +17,6 @@ export const SCAN_MS = 2000;
 const SILENT_START_MS = 1500;
 /** A unit whose firmware is being written may leave the list meanwhile. */
 const UPDATE_GRACE_MS = 300_000;
-
-const OPT_BASIC = 0x1;
-const OPT_SPAN = 0x4;
 
 const manager = new device.Manager();
 
@@ -93,9 +89,7 @@ function publish(): void {
 function add(found: device.Device): void {
   const entry: UnitEntry = { device: found, info: describe(found), missed: 0 };
   units.set(found.id, entry);
-  clearSilencedBranches(entry);
-  clearTunnelCut(entry);
-  releaseRing(entry);
+  heal(entry);
   if (entry.info.tenG) features.quiet(entry);
 }
 
@@ -145,89 +139,4 @@ function drop(entry: UnitEntry): void {
   units.delete(entry.info.id);
   tunnelend.shutdown(entry).catch(() => {});
   capturelock.release(entry.info.mac);
-}
-
-export function describe(found: device.Device): DeviceInfo {
-  const { id, family, info } = found;
-  const { name, model, variant, type, sfp, tenG, gps, portMap } = info;
-  const versions = device.versions(found);
-  return {
-    id,
-    family,
-    name,
-    model,
-    variant,
-    type,
-    sfp,
-    tenG,
-    driver: versions?.driver ?? null,
-    firmware: versions?.firmware ?? null,
-    fpga: versions?.fpga ?? null,
-    fpgaKind: tenG ? fpgaKindOf(found, versions?.fpga) : null,
-    captureMb: tenG && versions ? captureMbOf(versions) : null,
-    gps,
-    // A library that cannot say would else take every page from the unit.
-    opts: found.opts || OPT_BASIC | OPT_SPAN,
-    apiVersion: capture.apiVersion(),
-    mac: device.mac(found),
-    usbMode: device.usbMode(found),
-    portMap,
-  };
-}
-
-const FPGA_KIND_REGISTER = 0x0005;
-const FPGA_KIND_GENERATOR = 1;
-/** The first bitstream that comes in two kinds. */
-const FPGA_KINDS = 470;
-
-function fpgaKindOf(found: device.Device, fpga = 0): "capture" | "generator" {
-  if (fpga < FPGA_KINDS) return "capture";
-  const kind = device.fpgaPeek(found, FPGA_KIND_REGISTER)?.[0];
-  return kind === FPGA_KIND_GENERATOR ? "generator" : "capture";
-}
-
-/** The first bitstream whose captures can carry the microburst records. */
-const FPGA_CAPTURE_MB = 480;
-
-function captureMbOf({ fpga, driver }: { fpga: number; driver: string }): "ok" | "driver" | null {
-  if (fpga < FPGA_CAPTURE_MB) return null;
-  return versionAtLeast(driver, MBREC_DRIVER) ? "ok" : "driver";
-}
-
-const CAPTURE_SILENCED = 0x08;
-
-/** The Link Scope silences the capture while it sweeps; killed in a sweep, it left it silenced. */
-function clearSilencedBranches({ device: unit, info }: UnitEntry): void {
-  const mask = device.fpgaPeek(unit, device.REG.FEATURES)?.[0] ?? 0;
-  if (mask & CAPTURE_SILENCED) {
-    device.fpgaPoke(unit, device.REG.FEATURES, [mask & ~CAPTURE_SILENCED]);
-    console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
-  }
-}
-
-/** The first bitstream whose capture ring can be held. */
-const FPGA_RING_HOLD = 421;
-
-function releaseRing(entry: UnitEntry): void {
-  const { id, mac, tenG, fpga } = entry.info;
-  // Another program may be flushing it just now.
-  if (!tenG || (fpga ?? 0) < FPGA_RING_HOLD || memcapture.heldElsewhere(mac)) return;
-  if (memcapture.ringRelease(entry)) {
-    console.log(`[device ${id} was left with its capture ring held - released]`);
-  }
-}
-
-/** The stage that cuts tunnel headers off, per port. */
-const TUNNEL_CUT = [0x0188, 0x01c0];
-const FPGA_TUNNEL_CUT = 448;
-
-/** Tunnel termination arms the stage again when it is still wanted. */
-function clearTunnelCut({ device: unit, info }: UnitEntry): void {
-  if ((info.fpga ?? 0) < FPGA_TUNNEL_CUT) return;
-  for (const base of TUNNEL_CUT) {
-    if (device.fpgaPeek(unit, base)?.[0]) {
-      device.fpgaPoke(unit, base, [0]);
-      console.log(`[device ${info.id} was left de-tunnelling at 0x${base.toString(16)} - cleared]`);
-    }
-  }
 }

@@ -1,0 +1,56 @@
+/** What a unit is, asked once when it is found. */
+
+import type { DeviceInfo } from "../../core/shared/devices.ts";
+import * as capture from "../capture.ts";
+import * as device from "../device/index.ts";
+import { MBREC_DRIVER, versionAtLeast } from "./gates.ts";
+
+const OPT_BASIC = 0x1;
+const OPT_SPAN = 0x4;
+
+export function describe(found: device.Device): DeviceInfo {
+  const { id, family, info } = found;
+  const { name, model, variant, type, sfp, tenG, gps, portMap } = info;
+  const versions = device.versions(found);
+  return {
+    id,
+    family,
+    name,
+    model,
+    variant,
+    type,
+    sfp,
+    tenG,
+    driver: versions?.driver ?? null,
+    firmware: versions?.firmware ?? null,
+    fpga: versions?.fpga ?? null,
+    fpgaKind: tenG ? fpgaKindOf(found, versions?.fpga) : null,
+    captureMb: tenG && versions ? captureMbOf(versions) : null,
+    gps,
+    // A library that cannot say would else take every page from the unit.
+    opts: found.opts || OPT_BASIC | OPT_SPAN,
+    apiVersion: capture.apiVersion(),
+    mac: device.mac(found),
+    usbMode: device.usbMode(found),
+    portMap,
+  };
+}
+
+const FPGA_KIND_REGISTER = 0x0005;
+const FPGA_KIND_GENERATOR = 1;
+/** The first bitstream that comes in two kinds. */
+const FPGA_KINDS = 470;
+
+function fpgaKindOf(found: device.Device, fpga = 0): "capture" | "generator" {
+  if (fpga < FPGA_KINDS) return "capture";
+  const kind = device.fpgaPeek(found, FPGA_KIND_REGISTER)?.[0];
+  return kind === FPGA_KIND_GENERATOR ? "generator" : "capture";
+}
+
+/** The first bitstream whose captures can carry the microburst records. */
+const FPGA_CAPTURE_MB = 480;
+
+function captureMbOf({ fpga, driver }: { fpga: number; driver: string }): "ok" | "driver" | null {
+  if (fpga < FPGA_CAPTURE_MB) return null;
+  return versionAtLeast(driver, MBREC_DRIVER) ? "ok" : "driver";
+}

@@ -1,0 +1,50 @@
+/** Clears what a killed program can leave armed in a unit. */
+
+import * as memcapture from "../../core/memcapture.ts";
+import * as device from "../device/index.ts";
+import type { UnitEntry } from "./entry.ts";
+
+/** For a unit just found: no work of this process can be under way in it. */
+export function heal(entry: UnitEntry): void {
+  clearSilencedBranches(entry);
+  clearTunnelCut(entry);
+  releaseRing(entry);
+}
+
+const CAPTURE_SILENCED = 0x08;
+
+/** The Link Scope silences the capture while it sweeps; killed in a sweep, it left it silenced. */
+function clearSilencedBranches({ device: unit, info }: UnitEntry): void {
+  const mask = device.fpgaPeek(unit, device.REG.FEATURES)?.[0] ?? 0;
+  if (mask & CAPTURE_SILENCED) {
+    device.fpgaPoke(unit, device.REG.FEATURES, [mask & ~CAPTURE_SILENCED]);
+    console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
+  }
+}
+
+/** The first bitstream whose capture ring can be held. */
+const FPGA_RING_HOLD = 421;
+
+function releaseRing(entry: UnitEntry): void {
+  const { id, mac, tenG, fpga } = entry.info;
+  // Another program may be flushing it just now.
+  if (!tenG || (fpga ?? 0) < FPGA_RING_HOLD || memcapture.heldElsewhere(mac)) return;
+  if (memcapture.ringRelease(entry)) {
+    console.log(`[device ${id} was left with its capture ring held - released]`);
+  }
+}
+
+/** The stage that cuts tunnel headers off, per port. */
+const TUNNEL_CUT = [0x0188, 0x01c0];
+const FPGA_TUNNEL_CUT = 448;
+
+/** Tunnel termination arms the stage again when it is still wanted. */
+function clearTunnelCut({ device: unit, info }: UnitEntry): void {
+  if ((info.fpga ?? 0) < FPGA_TUNNEL_CUT) return;
+  for (const base of TUNNEL_CUT) {
+    if (device.fpgaPeek(unit, base)?.[0]) {
+      device.fpgaPoke(unit, base, [0]);
+      console.log(`[device ${info.id} was left de-tunnelling at 0x${base.toString(16)} - cleared]`);
+    }
+  }
+}
