@@ -1,11 +1,12 @@
 /** The shell by itself, with a page of the test's own and the browser's keys out of reach. */
 
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { appRoot } from "../src/core/approot.ts";
 import type { Shell, ShellWindow, WindowEvents } from "../src/shell/shell.ts";
 import { fileDialog } from "./program/filedialog.ts";
 import { attachTo } from "./program/manager.ts";
@@ -18,6 +19,8 @@ let shell: Shell;
 let window: ShellWindow;
 let tester: Browser;
 let page: Page;
+/** More than crosses to the page in one piece. */
+const longAnswer = "0123456789".repeat(250_000);
 
 beforeAll(async () => {
   for (const folder of ["Documents/old", "Documents/.hidden", "page"]) {
@@ -47,8 +50,8 @@ beforeAll(async () => {
     background: { light: "white", dark: "black" },
     developer: false,
     devTools: false,
-    bridge: "",
-    answer: () => null,
+    bridge: `const values = {};\n${readFileSync(join(appRoot(), "dist/page/bridge.js"), "utf8")}`,
+    answer: () => longAnswer,
     events: {
       ready: note("ready"),
       loaded: note("loaded"),
@@ -115,6 +118,11 @@ test("saving: a missing extension is added, a file is replaced only when agreed"
   await dialog.name("../Documents/10");
   await dialog.confirm();
   expect(await replaced).toBe(join(documents, "10.pcap"));
+});
+
+test("a long answer reaches the page whole, and what is asked meanwhile as well", async () => {
+  const answers = await page.evaluate("Promise.all([kelvane.defaultDir(), kelvane.getTheme()])");
+  expect((answers as string[]).map((answer) => answer === longAnswer)).toEqual([true, true]);
 });
 
 test("a folder can be made and chosen", async () => {

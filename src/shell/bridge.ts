@@ -19,6 +19,9 @@ export interface BridgeOptions {
   answer(method: string, payload: unknown): unknown;
 }
 
+/** The browser ends when it is sent 100 MB at once, and a large capture file is more. */
+const LONGEST_PIECE = 1024 * 1024;
+
 export async function openBridge(session: CDPSession, options: BridgeOptions): Promise<Bridge> {
   const { name, script, world, answer } = options;
   /** The worlds that may call, with the function that speaks to each once it is picked up. */
@@ -75,13 +78,21 @@ export async function openBridge(session: CDPSession, options: BridgeOptions): P
   async function speak(port: Promise<string | undefined> | null, message: string): Promise<void> {
     const objectId = await port;
     if (!objectId) return;
+    const sent: Promise<unknown>[] = [];
+    // All at once, so that nothing else comes between the pieces.
+    for (let at = 0; at < message.length; at += LONGEST_PIECE) {
+      const end = at + LONGEST_PIECE;
+      sent.push(
+        session.send("Runtime.callFunctionOn", {
+          objectId,
+          functionDeclaration: "function (piece, isLast) { this(piece, isLast); }",
+          arguments: [{ value: message.slice(at, end) }, { value: end >= message.length }],
+          silent: true,
+        }),
+      );
+    }
     try {
-      await session.send("Runtime.callFunctionOn", {
-        objectId,
-        functionDeclaration: "function (message) { this(message); }",
-        arguments: [{ value: message }],
-        silent: true,
-      });
+      await Promise.all(sent);
     } catch {
       // The page went away in the meantime.
     }

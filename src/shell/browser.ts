@@ -152,7 +152,11 @@ function pipeTo(child: ChildProcess): ConnectionTransport {
     // One at a time: what waits for a message must have run before the next one.
     for (const message of messages) setImmediate(() => transport.onmessage?.(message));
   });
-  input.on("close", () => transport.onclose?.());
+  input.on("close", () => {
+    // One that listens no more would keep its window, and its profile from the next one.
+    child.kill();
+    transport.onclose?.();
+  });
   output.on("error", () => {}); // A browser that is gone closes the other pipe too.
   return transport;
 }

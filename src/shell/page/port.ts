@@ -44,8 +44,14 @@ export function openPort(name: string): Port | null {
   let listener: (name: string, payload: unknown) => void = () => {};
   let calls = 0;
 
+  let pieces: string[] = [];
+
   // The shell picks the function up at once, and its name is free again.
-  world[name] = (text: string) => {
+  world[name] = (piece: string, isLast: boolean) => {
+    pieces.push(piece);
+    if (!isLast) return;
+    const text = pieces.join("");
+    pieces = [];
     const message = JSON.parse(text, revive) as PortMessage;
     if ("push" in message) {
       listener(message.push, message.payload);
