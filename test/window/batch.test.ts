@@ -96,6 +96,7 @@ it("starts captures before generators, and stops them after", async () => {
 it("keeps a refusal until the unit captures, and remembers where files went", async () => {
   const refusal = "cannot create the capture file (folder /captures, file name a)";
   w.answers.captureStart = (id) => (id === 1 ? { error: refusal } : { ok: true });
+  w.answers.rawFrameGet = (id) => id === 2; // its files must say so
   await pickAll();
   await w.page.click(START);
   await ready();
@@ -104,6 +105,10 @@ it("keeps a refusal until the unit captures, and remembers where files went", as
   );
   const pattern = "02-00-00-00-00-02_capture_%N_%Y%M%D%H%m%s.pcapng";
   expect(kept).toEqual([null, JSON.stringify({ directory: "/captures", pattern })]);
+  const configs = w.calls
+    .filter(({ method }) => method === "captureStart")
+    .map(({ args }) => args[1]);
+  expect(configs).toMatchObject([{ rawFrame: false }, { rawFrame: true }]);
 
   await w.page.evaluate("read(1, false)");
   expect((await states())[1]).toBe(`Error${refusal}`);

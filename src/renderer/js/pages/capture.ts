@@ -1,10 +1,8 @@
 /** Sets up, starts and watches a unit's capture to disk. */
 
 import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
-import { messageOf } from "../../../core/shared/failure.ts";
 import { loadCaptureConfig, saveCaptureConfig } from "../captureconfig.ts";
 import { createCapturePlan } from "../captureplan.ts";
-import { rememberCapture } from "../lastcapture.ts";
 import { notGenerator } from "../opts.ts";
 import type { CapturePage, PageContext, PageSignal } from "../types.ts";
 import { card, cardTitle, el, row } from "../ui.ts";
@@ -12,8 +10,8 @@ import { createFiles } from "./capture/files.ts";
 import { createFormat } from "./capture/format.ts";
 import { createMarker } from "./capture/marker.ts";
 import { createOutput } from "./capture/output.ts";
+import { startCapture } from "./capture/start.ts";
 import { createStatus } from "./capture/status.ts";
-import { freePattern } from "./capturecontrol/configs.ts";
 
 /** How long a start or stop may take to show in a reading. */
 const SEEN_WITHIN_MS = 5000;
@@ -66,16 +64,10 @@ export function createCapture(context: PageContext): CapturePage {
     turning !== null && (turning.answered ?? Date.now()) + SEEN_WITHIN_MS > Date.now();
 
   async function start(): Promise<boolean> {
-    const config = store();
-    const directory = config.directory || ((await kelvane.defaultDir().catch(() => "")) ?? "");
-    const unit = context.device();
-    if (unit) config.pattern = freePattern(unit, { ...config, directory }, context.devices());
-    const { error } = await kelvane.captureStart(id, config).catch((failure) => ({
-      error: messageOf(failure),
-    }));
-    if (error) status.refuse(error);
-    else if (mac) rememberCapture(mac, { directory, pattern: config.pattern });
-    return !error;
+    const unit = context.device() ?? { id, mac: mac ?? null, alias: null };
+    const refusal = await startCapture(unit, store(), context.devices());
+    if (refusal !== null) status.refuse(refusal);
+    return refusal === null;
   }
 
   async function toggleCapture(): Promise<void> {

@@ -1,14 +1,13 @@
 /** All units on one screen, started and stopped together. */
 
-import { DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
 import { messageOf } from "../../../core/shared/failure.ts";
 import { t } from "../i18n.ts";
-import { rememberCapture } from "../lastcapture.ts";
 import { shortfalls } from "../requires.ts";
 import type { BatchContext, BatchView, DeviceRecord } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
 import { card, el, sectionTitle, subtitle, table } from "../ui.ts";
-import { batchConfigs, freePattern } from "./capturecontrol/configs.ts";
+import { startCapture } from "./capture/start.ts";
+import { batchConfigs } from "./capturecontrol/configs.ts";
 import {
   createUnitRow,
   isGenerator,
@@ -131,7 +130,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
     const captures = turn.filter((device) => !isGenerator(device));
     const configs = batchConfigs(captures, defaultDir);
     for (const device of turn) {
-      const { id, mac } = device;
+      const { id } = device;
       const config = configs.get(id);
       const [behind] = shortfalls(device);
       if (behind) {
@@ -144,16 +143,9 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
         await drive(device, "startAll");
       } else if (!stateOf(device).running && !begun.has(id)) {
         errors.delete(keyOf(device));
-        config.pattern = freePattern(device, config, devices());
-        const { error } = await kelvane
-          .captureStart(id, config)
-          .catch((failure: unknown) => ({ error: messageOf(failure) }));
-        if (error) errors.set(keyOf(device), error);
-        else {
-          begun.set(id, Date.now());
-          const { directory, pattern } = config;
-          if (mac) rememberCapture(mac, { directory, pattern: pattern || DEFAULT_PATTERN });
-        }
+        const refusal = await startCapture(device, config, devices());
+        if (refusal === null) begun.set(id, Date.now());
+        else errors.set(keyOf(device), refusal);
       }
       refresh();
     }

@@ -1,0 +1,26 @@
+/** The one way the window starts a capture to disk. */
+
+import { type CaptureConfig, DEFAULT_PATTERN } from "../../../../core/shared/captureconfig.ts";
+import { messageOf } from "../../../../core/shared/failure.ts";
+import { rememberCapture } from "../../lastcapture.ts";
+import type { DeviceRecord } from "../../types.ts";
+import { freePattern } from "../capturecontrol/configs.ts";
+
+/** Answers why the capture was refused; null when it runs. */
+export async function startCapture(
+  unit: Pick<DeviceRecord, "id" | "mac" | "alias">,
+  config: CaptureConfig,
+  listed: readonly DeviceRecord[],
+): Promise<string | null> {
+  const { id, mac } = unit;
+  const directory = config.directory || ((await kelvane.defaultDir().catch(() => null)) ?? "");
+  const pattern = freePattern(unit, { ...config, directory }, listed);
+  // the files' link type follows it, and the unit may have been switched since the settings were kept
+  const rawFrame = (await kelvane.rawFrameGet(id).catch(() => null)) ?? config.rawFrame;
+  const { error } = await kelvane
+    .captureStart(id, { ...config, pattern, rawFrame })
+    .catch((failure: unknown) => ({ error: messageOf(failure) }));
+  if (error) return error;
+  if (mac) rememberCapture(mac, { directory, pattern: pattern || DEFAULT_PATTERN });
+  return null;
+}
