@@ -213,6 +213,16 @@ it("keeps Save lit until the unit took the change and stored it", async () => {
   expect([await said(), await saves()]).toEqual(["", ["kv.saved.02:00:00:00:00:01.features"]]);
 });
 
+it("leaves as it is what the unit has not told yet", async () => {
+  let silent = true;
+  await open({ featuresGet: () => (silent ? null : features) });
+  await sleep(200);
+  silent = false;
+  await flip("Transmit CRC errors");
+  await w.page.waitForFunction("document.querySelector('[aria-label=\"Keep CRC32\"]').checked");
+  expect(features).toMatchObject({ TransmitCrcErrors: 1, KeepCRC32Field: 1 });
+});
+
 it("shows another program's capture, and cuts it off only after a question", async () => {
   await open();
   const state: CaptureStateReading = {

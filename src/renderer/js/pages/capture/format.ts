@@ -76,9 +76,19 @@ export function createFormat(context: PageContext) {
 
   const sliceLength = () => (cutsAnywhere() ? Math.trunc(Number(length.value)) || 0 : 0);
 
+  /** Until the unit has told its settings, only what was switched on here is known of them. */
   function put(into: DeviceFeatures): void {
-    for (const { field, input } of switches) into[field] = input.checked ? 1 : 0;
-    into.SlicingLength = sliceLength();
+    for (const { field, input } of switches) {
+      if (features || input.checked) into[field] = input.checked ? 1 : 0;
+    }
+    if (features || slicing?.input.checked) into.SlicingLength = sliceLength();
+  }
+
+  function take(told: DeviceFeatures): void {
+    features = told;
+    for (const { field, input } of switches) input.checked = told[field] === 1;
+    length.value = String(told.SlicingLength ?? 0);
+    arrange();
   }
 
   function arrange(): void {
@@ -111,7 +121,8 @@ export function createFormat(context: PageContext) {
   /** The whole form goes to the unit; null when the unit did not take it. */
   async function write(): Promise<DeviceFeatures | null> {
     const taken = await updateFeatures(id, put).catch(() => null);
-    if (taken) features = taken;
+    if (taken && features) features = taken;
+    else if (taken) take(taken);
     setText(refusal, taken ? "" : t("The device refused the change."));
     return taken;
   }
@@ -146,13 +157,10 @@ export function createFormat(context: PageContext) {
     const before = edits;
     const [told, raw] = await Promise.all([kelvane.featuresGet(id), kelvane.rawFrameGet(id)]);
     if (!told || edits !== before) return;
-    features = told;
-    for (const { field, input } of switches) input.checked = told[field] === 1;
+    take(told);
     rawFrames.input.checked = raw === true;
     rawFrames.input.disabled = raw === null;
-    length.value = String(told.SlicingLength ?? 0);
     setText(refusal, "");
-    arrange();
     await compare();
   }
 
