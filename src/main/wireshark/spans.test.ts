@@ -129,9 +129,9 @@ it("finds the newest capture written since a moment", async () => {
   expect(await newestCapture(join(folder, "absent"))).toBeNull();
 });
 
-it("reads a thousand files one after another, and once", async () => {
+it("reads a thousand files one after another, and once while they are there", async () => {
   const now = Math.floor(Date.now() / 1000);
-  for (let index = 0; index < 1000; ++index) write(`${index}.pcapng`, capture(now));
+  for (let index = 0; index < 1000; ++index) write(`${index}.pcapng`, capture(now), now);
   const probe = await open(folder);
   const handles = Object.getPrototypeOf(probe) as FileHandle;
   await probe.close();
@@ -155,6 +155,13 @@ it("reads a thousand files one after another, and once", async () => {
   expect(bytes).toBeLessThan(1000 * 1000);
   await captureFiles(folder);
   expect(reads).toHaveBeenCalledTimes(1000);
+
+  // a ring's deleted files are forgotten, or a long capture would fill the memory with them
+  rmSync(join(folder, "7.pcapng"));
+  await captureFiles(folder);
+  write("7.pcapng", capture(now), now);
+  await captureFiles(folder);
+  expect(reads).toHaveBeenCalledTimes(1001);
 });
 
 it("matches a capture's name in linear time", () => {

@@ -34,17 +34,19 @@ export async function newestCapture(dir: string, sinceMs = 0): Promise<string | 
 /** Sorted by their beginning. */
 export async function captureFiles(dir: string, pattern?: string): Promise<CaptureFile[] | null> {
   const files: CaptureFile[] = [];
+  const listing = `${dir}|${pattern ?? ""}`;
+  const before = listings.get(listing);
+  const now: Listing = new Map();
   try {
     for await (const { file, stats } of capturesIn(dir, pattern ? named(pattern) : undefined)) {
-      files.push({
-        file,
-        from: beginning(stats, await knownFirstPacket(file, stats)),
-        to: stats.mtimeMs / 1000,
-      });
+      const read = await firstPacketOf(file, stats, before?.get(file));
+      now.set(file, read);
+      files.push({ file, from: beginning(stats, read.first), to: stats.mtimeMs / 1000 });
     }
   } catch {
     return null;
   }
+  listings.set(listing, now);
   return files.sort((a, b) => a.from - b.from);
 }
 
@@ -70,19 +72,32 @@ export function named(pattern: string): (name: string) => boolean {
   };
 }
 
-/** A refresh every few seconds must not read every file again. */
-const known = new Map<string, { first: number | null; size: number; mtimeMs: number }>();
+interface FirstPacket {
+  readonly first: number | null;
+  readonly size: number;
+  readonly mtimeMs: number;
+}
+
+type Listing = Map<string, FirstPacket>;
+
+/**
+ * What the last listing of each folder and pattern read: a refresh every few seconds must not read
+ * every file again. Files that are gone are forgotten, as a ring buffer never stops making new ones.
+ */
+const listings = new Map<string, Listing>();
 
 /**
  * A file that has changed is read again, whatever its size: a ring buffer may have begun it anew
  * and filled it since anybody looked.
  */
-async function knownFirstPacket(file: string, { size, mtimeMs }: Stats): Promise<number | null> {
-  const before = known.get(file);
+async function firstPacketOf(
+  file: string,
+  { size, mtimeMs }: Stats,
+  before: FirstPacket | undefined,
+): Promise<FirstPacket> {
   const isSame = before?.size === size && before.mtimeMs === mtimeMs;
   const first = (isSame ? before.first : null) ?? (await firstPacketTime(file));
-  known.set(file, { first, size, mtimeMs });
-  return first;
+  return { first, size, mtimeMs };
 }
 
 const EARLIER_S = 120;
