@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { simFail, simSet } from "../../sim/control.ts";
-import { COPPER, host, listed, soon, start } from "./host.ts";
+import { COPPER, host, listed, soon, start, TAP } from "./host.ts";
 
 test("a port that reads down once stays up, one that stays down is logged", async () => {
   start("cu");
@@ -31,4 +31,21 @@ test("a unit that answers slowly is left alone for five seconds", async () => {
   expect(host.output).toMatch(/\[device \d+: slow, \d{4} ms \(links \d{4} ms/);
   await soon(() => expect(host.lastReading(id)?.counters).toHaveLength(16));
   expect(performance.now() - since).toBeGreaterThan(3000);
+});
+
+test("a unit whose reads all run into their time-outs does not silence the others", async () => {
+  start("tap", "cu");
+  await listed(TAP, COPPER);
+  const id = host.idOf(COPPER);
+  await soon(() => expect(host.lastReading(id)?.links?.a).toBe(true));
+  const reads = ["GetDeviceFeatures", "GetLinkStatus", "FpgaRead", "PowerMonitorGet"];
+  for (const call of [...reads, "GetStatistics", "DiskDumpGetStatus", "GetTimingStatus"]) {
+    simFail("tap", call, 1000, 100);
+  }
+  const since = performance.now();
+  await soon(() => expect(host.lastReading(host.idOf(TAP))?.error).toContain("too slowly"));
+  host.readings.length = 0;
+  await soon(() => expect(host.lastReading(id)?.counters).toHaveLength(16));
+  // The application ends a host that is silent for ten seconds.
+  expect(performance.now() - since).toBeLessThan(9000);
 });

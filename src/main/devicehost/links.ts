@@ -5,19 +5,20 @@ import * as device from "../device/index.ts";
 import { cableTestRuns } from "./cabletest.ts";
 import type { LinkClock, UnitEntry } from "./entry.ts";
 import { logEvent, PORTS } from "./events.ts";
+import type { Lap } from "./reading.ts";
 import { linkTrace, railTrace } from "./traces.ts";
 
-export function readLinks(entry: UnitEntry, reading: Reading): void {
+export function readLinks(entry: UnitEntry, reading: Reading, lap: Lap): void {
   const links = linksOf(entry);
   reading.links = links;
-  if (links) {
-    entry.lastLinks = links;
-    if (links.rj45) {
-      entry.lastRj45 = links.rj45;
-      reading.rj45 = links.rj45;
-    }
-    linkTrace(entry, links);
+  if (links) entry.lastLinks = links;
+  if (links?.rj45) {
+    entry.lastRj45 = links.rj45;
+    reading.rj45 = links.rj45;
   }
+  lap("links");
+  if (links) linkTrace(entry, links);
+  lap("links");
   railTrace(entry);
   if (links) followLinks(entry, [links.a, links.b]);
 }

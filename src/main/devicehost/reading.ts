@@ -16,10 +16,9 @@ import { readDetectors } from "./detectors.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent, PORTS, takeFresh } from "./events.ts";
 import { driverAtLeast, STATS_DRIVER } from "./gates.ts";
-
 import { clockReading, readLinks } from "./links.ts";
 
-/** What the time of a pass is charged to. */
+/** Charges the time since the last call; throws when the pass has taken too long to go on. */
 export type Lap = (group: "links" | "counters" | "speed" | "stream" | "capture") => void;
 
 const BOTH = [0, 1] as const;
@@ -35,11 +34,11 @@ export function readUnit(entry: UnitEntry, lap: Lap): Reading {
     reading.error = messageOf(failure);
   }
   try {
+    lap("capture");
     readCapture(entry, reading);
   } catch {
     // The reading goes up with what it holds.
   }
-  lap("capture");
   const fresh = takeFresh(entry);
   if (fresh) reading.log = fresh;
   return reading;
@@ -65,7 +64,8 @@ function readMode(entry: UnitEntry, reading: Reading): void {
 }
 
 function readDevice(entry: UnitEntry, reading: Reading, lap: Lap): void {
-  readLinks(entry, reading);
+  lap("links");
+  readLinks(entry, reading, lap);
   if (entry.cable) {
     reading.cableTest = [...entry.cable.result];
     reading.cableTestRunning = entry.cable.running;

@@ -17,6 +17,8 @@ import { followUpdate } from "./update.ts";
 /** A unit whose registers stop answering would turn every read into seconds of waiting. */
 const SLOW_PASS_MS = 2000;
 const BACKOFF_MS = 5000;
+/** Then the rest is not read: the application takes a host for dead that sends nothing for long. */
+const GIVE_UP_MS = 4000;
 
 let isFirst = true;
 
@@ -55,14 +57,18 @@ function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {
 }
 
 function sampleUnit(entry: UnitEntry, started: number): void {
-  const costs: [group: string, ms: number][] = [];
+  const costs = new Map<string, number>();
   let lapStart = started;
-  const lap: Lap = (group) => {
+  const charge: Lap = (group) => {
     const now = performance.now();
-    costs.push([group, Math.round(now - lapStart)]);
+    costs.set(group, (costs.get(group) ?? 0) + now - lapStart);
     lapStart = now;
   };
-  const reading = readUnit(entry, lap);
+  const reading = readUnit(entry, (group) => {
+    charge(group);
+    if (lapStart - started > GIVE_UP_MS) throw new Error("the unit answers too slowly");
+  });
+  charge("capture");
   maybeCableTest(entry, reading).catch(() => {});
   if (isFirst) {
     isFirst = false;
@@ -81,13 +87,13 @@ function slowLine(
   { info, features }: UnitEntry,
   reading: Reading,
   took: number,
-  costs: [group: string, ms: number][],
+  costs: ReadonlyMap<string, number>,
 ): string {
-  const worst = costs
+  const worst = [...costs]
     .filter(([, ms]) => ms >= 50)
     .sort(([, a], [, b]) => b - a)
     .slice(0, 3)
-    .map(([group, ms]) => `${group} ${ms} ms`);
+    .map(([group, ms]) => `${group} ${Math.round(ms)} ms`);
   const detectors = features?.microburst.map((on) => (on ? "on" : "off")) ?? ["off", "off"];
   const bursts = reading.summary?.map((second) => second?.bursts ?? "-") ?? ["-", "-"];
   return [
