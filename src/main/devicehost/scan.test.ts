@@ -12,6 +12,7 @@ const bus = vi.hoisted(() => ({
   opts: 0x40,
   fpga: 480,
   batch: 0,
+  delay: 0,
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: 0, post: vi.fn() }));
@@ -32,7 +33,10 @@ vi.mock("../device/index.ts", () => ({
     };
   },
   REG: { FEATURES: 0x0120 },
-  versions: () => ({ driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga }),
+  versions: () => {
+    vi.advanceTimersByTime(bus.delay);
+    return { driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga };
+  },
   mac: ({ id }: { id: number }) => `00:00:00:00:0${bus.batch}:0${id}`,
   usbMode: () => 3,
   fpgaPeek: (_: unknown, address: number) => [address === 0x0005 ? 1 : 0],
@@ -79,6 +83,13 @@ test("a unit plugged in under the id of the last one is another unit", () => {
   bus.batch++;
   expect(scanWith(0)).toEqual([0]);
   expect(unit(0).info.mac).toBe("00:00:00:00:01:00");
+});
+
+test("a host that is long in finding a unit shows that it lives", () => {
+  bus.delay = 3000;
+  scanWith(0);
+  bus.delay = 0;
+  expect(messages().map(({ kind }) => kind)).toEqual(["sample", "sample", "devices"]);
 });
 
 test("a unit whose firmware is written may be missing for five minutes, and is never asked", () => {

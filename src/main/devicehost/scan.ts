@@ -1,6 +1,7 @@
 /** Keeps the map of units in step with what the device library lists, and publishes it. */
 
 import * as capturelock from "../../core/capturelock.ts";
+import type { Reading } from "../../core/shared/reading.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -87,10 +88,26 @@ function publish(): void {
 }
 
 function add(found: device.Device): void {
+  const started = performance.now();
   const entry: UnitEntry = { device: found, info: describe(found), missed: 0 };
   units.set(found.id, entry);
+  showLife(entry, started);
   heal(entry);
+  showLife(entry, started);
   if (entry.info.tenG) features.quiet(entry);
+}
+
+const SLOW_FIND_MS = 2000;
+
+/**
+ * A unit whose reads run into their time-outs is long in being found, and the application ends a
+ * host that it hears no reading from.
+ */
+function showLife({ info }: UnitEntry, started: number): void {
+  if (performance.now() - started < SLOW_FIND_MS) return;
+  const { id } = info;
+  const heartbeat: Reading = { id, at: Date.now(), selfTest: true, slow: true, links: null };
+  post({ kind: "sample", payload: heartbeat });
 }
 
 /** One refused read when it was found would else cost a unit its functions until it is unplugged. */
