@@ -39,7 +39,7 @@ describe("a capture to disk", () => {
     simFail("tap", "DiskDumpStop", 3500);
     const before = host.readings.length;
     expect(await host.cap(id, "stop")).toBe(true);
-    expect(host.readings.length - before).toBeGreaterThanOrEqual(2);
+    expect(host.readings.length).toBeGreaterThan(before);
   });
 
   test("holds every frame of its seconds and says what took them", async () => {

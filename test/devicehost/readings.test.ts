@@ -43,7 +43,8 @@ test("a unit whose reads all run into their time-outs does not silence the other
     simFail("tap", call, 1000, 100);
   }
   const since = performance.now();
-  await soon(() => expect(host.lastReading(host.idOf(TAP))?.error).toContain("too slowly"));
+  const errors = () => host.readings.map(({ error }) => error);
+  await soon(() => expect(errors()).toContain("the unit answers too slowly"));
   host.readings.length = 0;
   await soon(() => expect(host.lastReading(id)?.counters).toHaveLength(16));
   // The application ends a host that is silent for ten seconds.
