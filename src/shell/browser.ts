@@ -100,7 +100,9 @@ export async function launchBrowser(profile: string, args: readonly string[]): P
   // The library loads while the browser starts; both take their time.
   const { connect } = await import("puppeteer-core");
   try {
-    const browser = await connect({ transport: pipeTo(child), defaultViewport: null });
+    const connected = connect({ transport: pipeTo(child), defaultViewport: null });
+    // One that ended while the library loaded never answers.
+    const browser = await Promise.race([connected, failed]);
     ends.set(
       browser,
       failed.catch(() => {}),
@@ -127,7 +129,8 @@ function earlyEnd(child: ChildProcess): Promise<never> {
   const failed = new Promise<never>((_, reject) => {
     child.on("error", reject);
     child.on("close", () => {
-      const reason = /ERROR:\S*\] (.*)/.exec(complaint)?.[1] ?? "it gave no reason";
+      // It complains of a missing message bus at every start, also at one that succeeds.
+      const reason = /ERROR:(?!\S*bus\.cc)\S*\] (.*)/.exec(complaint)?.[1] ?? "it gave no reason";
       reject(new Error(`The window's browser did not start: ${reason}`));
     });
   });
