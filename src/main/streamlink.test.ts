@@ -9,7 +9,7 @@ import { BURST, PEAKS_AND_SENDERS, SUMMARY, section } from "./streamlink/testing
 import { linkReading, streamDrain, streamPoll } from "./streamlink.ts";
 
 /** The library's side: the bytes each drain answers, and the unit's function mask. */
-const unit = vi.hoisted(() => ({ mask: 0x02, drains: 0 }));
+const unit = vi.hoisted(() => ({ mask: 0x02, drains: 0, gone: false }));
 
 vi.mock("./capture.ts", () => ({ streamBlocks: vi.fn(), microburstGetRate: vi.fn(() => null) }));
 vi.mock("./device/index.ts", async () => {
@@ -19,7 +19,7 @@ vi.mock("./device/index.ts", async () => {
     unit.mask |= raise;
     return true;
   };
-  return { withLoad, featureMask, fpgaPeek: () => [unit.mask], REG: {} };
+  return { withLoad, featureMask, fpgaPeek: () => (unit.gone ? null : [unit.mask]), REG: {} };
 });
 
 const NOTHING = Buffer.alloc(0);
@@ -29,6 +29,7 @@ const log = vi.spyOn(console, "log").mockImplementation(() => {});
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_800_000_000_000 });
   unit.mask = 0x02;
+  unit.gone = false;
   streamBlocks.mockReset().mockReturnValue(NOTHING);
   log.mockClear();
 });
@@ -210,6 +211,12 @@ test("a refused stream is tried again after half a minute and told once", () => 
   expect(pass(entry).stream).toEqual({ bytes: 0, sections: 0, resyncs: 0 });
   pass(entry, null);
   expect(lines()).toBe(2);
+});
+
+test("a unit that was unplugged is not taken for one with an old driver", () => {
+  unit.gone = true;
+  expect(pass(unitEntry(), null).stream).toBe(undefined);
+  expect(log).not.toHaveBeenCalled();
 });
 
 test("a unit whose driver would take sections for broken requests is never read", () => {

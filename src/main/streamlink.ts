@@ -38,6 +38,8 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
   if (performance.now() < waitUntil) return;
   const drained = streamDrain(entry);
   if (!drained) {
+    // One that answers nothing else either was unplugged: that says nothing about its driver.
+    if (!device.fpgaPeek(entry.device, device.REG.FEATURES)) return;
     if (waitUntil === 0) {
       console.log(
         `[device ${id}: the driver does not keep the stream blocks (it needs 1.4.20) - no statistics or microburst figures until it does]`,
