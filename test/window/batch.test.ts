@@ -15,10 +15,11 @@ const SHELL = `
     stopAll: async () => { await kelvane.pktgenStatus("stop"); engine.on = false; },
   };
   const page = { units: [], engine };
-  const view = createCaptureControl({ devices: () => page.units, generatorOf: () => engine });
+  const view = createCaptureControl({ devices: () => page.units, generatorOf: () => page.engine });
   document.body.replaceChildren(view.root);
   Object.assign(window, page, {
     list(units) { page.units = units; view.refresh(); },
+    removeGenerator() { page.engine = null; },
     read(id, running, more) {
       Object.assign(page.units.find((unit) => unit.id === id), { running, elsewhere: false, ...more });
       view.onSample({ id, at: Date.now(), capture: { running } });
@@ -97,9 +98,11 @@ it("keeps a refusal until the unit captures, and remembers where files went", as
   const refusal = "cannot create the capture file (folder /captures, file name a)";
   w.answers.captureStart = (id) => (id === 1 ? { error: refusal } : { ok: true });
   w.answers.rawFrameGet = (id) => id === 2; // its files must say so
+  await w.page.evaluate("removeGenerator()");
   await pickAll();
   await w.page.click(START);
   await ready();
+  expect((await states())[0]).toBe("ErrorPacket Generator: This page is not there yet.");
   const kept = await w.page.evaluate(
     "[1, 2].map((id) => localStorage.getItem('kv.capture.last.02:00:00:00:00:0' + id))",
   );

@@ -167,7 +167,10 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
   async function drive(device: DeviceRecord, action: "startAll" | "stopAll"): Promise<void> {
     const { id } = device;
     const engine = generatorOf(id);
-    if (!engine) return;
+    if (!engine) {
+      errors.set(keyOf(device), `${t("Packet Generator")}: ${t("This page is not there yet.")}`);
+      return;
+    }
     errors.delete(keyOf(device));
     try {
       await engine[action]();

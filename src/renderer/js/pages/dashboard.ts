@@ -50,7 +50,10 @@ export function createDashboard(context: PageContext): Page {
       setText(figure, now);
       setText(words, below);
     };
-    return { root, link, show };
+    const mount = () => {
+      link.hidden = !context.hasPage(page);
+    };
+    return { root, mount, show };
   }
 
   const identity = el("div", { class: "unit-line selectable" });
@@ -61,6 +64,7 @@ export function createDashboard(context: PageContext): Page {
   const through = leadingCard("LINK", "-", "no link", PORTS);
   const disk = leadingCard("CAPTURE", "—", "not capturing", CAPTURE);
   const sender = leadingCard("GENERATOR", "0", "packets generated", GENERATOR);
+  const cards = [...ports, through, disk, sender];
 
   const generates = () => context.device()?.fpgaKind === "generator";
 
@@ -141,7 +145,7 @@ export function createDashboard(context: PageContext): Page {
     { class: "page dashboard" },
     sectionTitle("Overview"),
     card(identity),
-    row([...ports, through, disk, sender].map((each) => each.root)),
+    row(cards.map((each) => each.root)),
   );
 
   return {
@@ -150,8 +154,7 @@ export function createDashboard(context: PageContext): Page {
     available: () => true,
 
     mount() {
-      const leads = context.hasPage("Ports");
-      for (const { link } of [...ports, through]) link.hidden = !leads;
+      for (const each of cards) each.mount();
       void ask();
     },
 

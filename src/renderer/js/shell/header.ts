@@ -133,6 +133,7 @@ function runButton() {
         ? !!engineOf(device)?.anyRunning()
         : device.running && !device.elsewhere;
       const what = generator ? "Generator" : "Capture";
+      button.hidden = generator && !engineOf(device);
       setText(word, t(`${running ? "Stop" : "Start"} ${what}`));
       play.hidden = running;
       stop.hidden = !running;
