@@ -329,12 +329,10 @@ it("remembers what a page has to tell until it is opened", async () => {
   expect(await dots("{ busy: false }")).toEqual([]);
 
   const broken = ".rail-item:not([hidden]) .dot.bad";
-  for (const capture of [{ running: true }, { running: false, error: -6 }]) {
-    await w.push(
-      "onSample",
-      reading(0, { at: Date.now() + (capture.error ?? 0), capture } as never),
-    );
-  }
+  const at = Date.now();
+  await w.push("onSample", reading(0, { at, capture: { running: true } } as never));
+  const end = { at: at + 1000, capture: { running: false, error: -6 } };
+  await w.push("onSample", reading(0, end as never));
   expect(await w.page.$(broken)).not.toBeNull();
   await w.push("onDevices", listing());
   await w.push("onDevices", listing(unit(0, { mac: unit(7).mac }))); // not this one's matter
