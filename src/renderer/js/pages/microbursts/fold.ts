@@ -158,7 +158,9 @@ export class Folds {
       this.take(fold, event);
       if (fold.group?.whole) this.take(fold.group.whole, event);
     } else {
-      const sum = { ...entry, durMax: entry.clocksSum };
+      // `durMax` comes first, which gives sums a layout of their own: in one shared with the entries
+      // a sum beyond 2^30 makes the engine store that figure of every entry apart, in 12 bytes more
+      const sum = { durMax: entry.clocksSum, ...entry };
       fold = new SenderFold(sender, port, this.births++, sum, [event], [when]);
       this.senders.set(sender, fold);
       this.events++;
