@@ -79,18 +79,23 @@ export class BarChart extends CanvasChart {
 
   setCurve(curve: readonly number[] | null): void {
     this.curve = curve && [...curve];
-    this.draw();
+    this.refresh();
   }
 
   /** The values stay as they are. */
   setCategories(categories: readonly BarCategory[] | null): void {
     this.cats = categories ?? [];
-    this.draw();
+    this.refresh();
   }
 
   setData(data: readonly (readonly number[] | null | undefined)[]): void {
     this.data = this.defs.map((_, i) => [...(data[i] ?? [])]);
-    this.draw();
+    this.refresh();
+  }
+
+  /** A chart that comes into sight is drawn then, as its size changes. */
+  private refresh(): void {
+    if (this.canvas.isConnected) this.draw();
   }
 
   draw(): void {
