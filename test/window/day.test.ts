@@ -4,36 +4,43 @@ import { afterAll, expect, it } from "vitest";
 import { closeBrowser, openWindow } from "./harness.ts";
 import { listing, unit } from "./units.ts";
 
-/** The pages keep a day of seconds, which takes 3 MB an hour until it is full. */
+/**
+ * What the pages keep has bounds. The widest are a day of seconds, which takes 3 MB an hour until it
+ * is full, and 4000 instants a sender: each one sends often enough here to reach them within the day.
+ */
 const HOURS = 27;
-const ALLOWED_KB = 1000;
+const ALLOWED_KB = 100;
 
 afterAll(closeBrowser);
 
-/** Runs in the page: an hour of readings, one a second, under a clock that runs as fast. */
+/**
+ * Runs in the page: an hour of readings under a clock that runs as fast. Each brings two finished
+ * seconds, as those of a busy host do.
+ */
 async function liveAnHour(hour: number): Promise<void> {
   const page = globalThis as unknown as {
     ahead: number;
     pushBridge(name: string, payload: unknown): void;
   };
-  for (let second = hour * 3600; second < (hour + 1) * 3600; second++) {
-    page.ahead += 1000;
+  for (let second = hour * 3600; second < (hour + 1) * 3600; second += 2) {
+    page.ahead += 2000;
     const at = Date.now();
     const busy = second % 7 < 4;
     const frames = second * 1000 + (busy ? 500 : 0);
     const port = [frames, second, frames * 600, 8, 7];
-    const burst = (place: number) => ({
-      sequence: second % 65_536,
+    const finished = [second, second + 1];
+    const burst = (place: number, of: number) => ({
+      sequence: of % 65_536,
       bursts: 3,
       hist: [0, 1, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0],
       saturatedClocks: 4000 + place,
       wireBytes: 600_000,
       winPeakBytes: [2048, 16_384, 100_000],
     });
-    const sender = (last: number) => ({
+    const sender = (last: number, of: number) => ({
       multi: false,
       hasIp: true,
-      ip: `10.0.${second % 50}.${last}`,
+      ip: `10.0.${of % 10}.${last}`,
       mac: "02:00:00:00:00:01",
       bursts: 1,
       satSum: 100,
@@ -75,15 +82,17 @@ async function liveAnHour(hour: number): Promise<void> {
         windowPct: [90, 40, busy ? 12 : 5],
         peakPct: 40,
       })),
-      summary: [burst(0), burst(1)],
-      summaries: [[burst(0)], [burst(1)]],
-      senders: [0, 1].map((place) => ({
-        port: place,
-        at: at - 1000,
-        sequence: second % 65_536,
-        unattributed: 0,
-        entries: [sender(1), sender(2)],
-      })),
+      summary: [burst(0, second + 1), burst(1, second + 1)],
+      summaries: [0, 1].map((place) => finished.map((of) => burst(place, of))),
+      senders: [0, 1].flatMap((place) =>
+        finished.map((of) => ({
+          port: place,
+          at: at - 1000 * (second + 1 - of),
+          sequence: of % 65_536,
+          unattributed: 0,
+          entries: [sender(1, of), sender(2, of)],
+        })),
+      ),
       ...(second % 60 === 0 && { log: [{ at, source: "Port A", message: "Link up" }] }),
     });
     if (second % 300 === 0) await new Promise(requestAnimationFrame);
