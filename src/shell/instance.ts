@@ -4,15 +4,18 @@
  */
 
 import { createHash } from "node:crypto";
-import { renameSync, rmSync } from "node:fs";
+import { mkdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { privateFolder } from "../core/tempfiles.ts";
 import type { Launch } from "./shell.ts";
 
 const ACCEPTED = "accepted";
 /** An instance that is there but does not answer keeps nobody waiting longer. */
 const PATIENCE_MS = 900;
+const STARTING_MS = 30;
+const LONGEST_TURN_MS = 5000;
 
 /**
  * Whether this is the first instance; otherwise another one took the launch over. The folder must
@@ -81,7 +84,9 @@ function handOver(address: string, launch: Launch): Promise<HandOver> {
       clearTimeout(patience);
       resolve(value);
     };
-    socket.on("error", () => answer("nobody"));
+    socket.on("error", ({ code }: NodeJS.ErrnoException) => {
+      answer(code === "ENOENT" ? "ended" : "nobody");
+    });
     socket.on("connect", () => {
       socket.end(JSON.stringify(launch));
       textOf(socket).then(
@@ -93,20 +98,36 @@ function handOver(address: string, launch: Launch): Promise<HandOver> {
 }
 
 /**
- * A killed instance leaves its socket behind. Two launches may find it at the same time, so it is
- * moved aside before it is judged: what answers there was put in place by the quicker one.
+ * A killed instance leaves its socket behind. Several launches may find it at the same time, and one
+ * of them may have put its own in place already, so only one at a time judges and removes.
  */
 async function removeStale(address: string, launch: Launch): Promise<HandOver> {
-  const aside = `${address}.${process.pid}`;
-  try {
-    renameSync(address, aside);
-  } catch {
+  const turn = `${address}.turn`;
+  if (!takeTurn(turn)) {
+    await sleep(STARTING_MS);
     return "nobody";
   }
-  const answer = await handOver(aside, launch);
-  if (answer === "taken") renameSync(aside, address);
-  else rmSync(aside, { force: true });
-  return answer;
+  try {
+    // An instance that just starts has its socket in place a moment before it listens.
+    await sleep(STARTING_MS);
+    const answer = await handOver(address, launch);
+    if (answer === "nobody") rmSync(address, { force: true });
+    return answer;
+  } finally {
+    rmdirSync(turn);
+  }
+}
+
+/** Where a launch died in its turn, the next one takes it over. */
+function takeTurn(turn: string): boolean {
+  try {
+    const since = statSync(turn, { throwIfNoEntry: false })?.mtimeMs;
+    if (since !== undefined && Date.now() - since > LONGEST_TURN_MS) rmdirSync(turn);
+    mkdirSync(turn);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** All that the other side has to say; this side can still answer. */
