@@ -181,7 +181,11 @@ it("is one start or stop at a time, until a reading shows it", async () => {
   await w.page.click(HEADER_BUTTON);
   expect(await disabled()).toBe("true");
   await w.push("onSample", reading(1, { capture: status({ running: true }) }));
-  expect(await disabled()).toBe("false");
+  await w.page.waitForFunction(
+    (button) => document.querySelector(button)?.ariaDisabled === "false",
+    {},
+    HEADER_BUTTON,
+  );
   expect(called("captureStart")).toHaveLength(1);
   expect(called("captureStop")).toHaveLength(0);
 });
