@@ -35,6 +35,9 @@ export default defineConfig({
           name: "program",
           include: ["test/**/*.test.ts"],
           testTimeout: 60_000,
+          // These run real browsers and processes against the clock. A second try is shown as such,
+          // and at a developer's desk there is none.
+          retry: process.env.CI ? 1 : 0,
           benchmark: { include: ["test/**/*.bench.ts"] },
         },
       },
