@@ -4,12 +4,11 @@
  */
 
 import * as memcapture from "../../core/memcapture.ts";
+import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { CableTestReading, Reading } from "../../core/shared/reading.ts";
 import * as capture from "../capture.ts";
 import type { CableState, UnitEntry } from "./entry.ts";
 
-/** The capability of the copper PHY that carries the cable test. */
-const PHY_VSC8502 = 0x20000;
 const GIGABIT = 2;
 const CABLE_STABLE_POLLS = 3;
 const CABLE_COOLDOWN_MS = 300_000;
@@ -21,7 +20,8 @@ export function cableTestRuns(entry: UnitEntry): boolean {
 
 /** Started by every full reading and not waited for. */
 export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promise<void> {
-  if (!(entry.info.opts & PHY_VSC8502) || !rj45) return;
+  // This copper PHY is the one that carries the cable test.
+  if (!(entry.info.opts & CAPABILITY.phyVSC8502) || !rj45) return;
   entry.cable ??= {
     stable: [0, 0],
     armed: [true, true],

@@ -1,12 +1,10 @@
 /** What a unit is, asked once when it is found. */
 
+import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { MBREC_DRIVER, versionAtLeast } from "./gates.ts";
-
-const OPT_BASIC = 0x1;
-const OPT_SPAN = 0x4;
 
 export function describe(found: device.Device): DeviceInfo {
   const { id, family, info } = found;
@@ -28,7 +26,7 @@ export function describe(found: device.Device): DeviceInfo {
     captureMb: tenG && versions ? captureMbOf(versions) : null,
     gps,
     // A library that cannot say would else take every page from the unit.
-    opts: found.opts || OPT_BASIC | OPT_SPAN,
+    opts: found.opts || CAPABILITY.basic | CAPABILITY.spanMode,
     apiVersion: capture.apiVersion(),
     mac: device.mac(found),
     usbMode: device.usbMode(found),

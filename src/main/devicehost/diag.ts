@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { GpsState, readRaw } from "../../core/gpsnmea.ts";
 import * as memcapture from "../../core/memcapture.ts";
+import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import {
   type MonitorConfig,
@@ -84,7 +85,6 @@ function gpsDetail(entry: UnitEntry) {
 const REG_TIMING_STATUS = 0x0118;
 const REG_SETUP = 0x0100;
 const SETUP_NTP_MODE = 0x08;
-const OPT_TIMING_BOARD = 0x8;
 
 interface SyncState {
   /** The sync source can be forced. */
@@ -98,7 +98,7 @@ function syncState(entry: UnitEntry): SyncState {
   const status = read(REG_TIMING_STATUS);
   const ntpMode = (read(REG_SETUP) & SETUP_NTP_MODE) !== 0;
   const forced = readOverride(entry);
-  const timingBoard = (entry.info.opts & OPT_TIMING_BOARD) !== 0;
+  const timingBoard = (entry.info.opts & CAPABILITY.gps) !== 0;
   return {
     supported: canForce(entry),
     mode: OVERRIDES[forced] ?? OVERRIDES[0],
