@@ -57,7 +57,7 @@ if (!script.includes("RunAs")) {
   const found = [["Ethernet 14", "3C-EF-8C-00-12-AA"], ["Lab", "00-00-5E-00-53-01"]]
     .map(([name, mac]) => ({ name, mac, description: "", status: "Up", media: "Connected", speed: "", ifIndex: 1 }));
   appendFileSync(process.env.ASKED, ".");
-  console.log(JSON.stringify({ found, names: found.map(({ name }) => name) }));
+  console.log(JSON.stringify({ found }));
 } else if (process.env.ANSWER !== "none") {
   const inner = decode(literals(script).find((text) => text.length > 200));
   const name = /-NewName '((?:[^']|'')*)'/.exec(inner)[1].replaceAll("''", "'");

@@ -49,18 +49,17 @@ export async function adapterOf(
       .sort((a, b) => live(b) - live(a) || b.ifIndex - a.ifIndex);
     return found ? { ...found, names: list.map(({ name }) => name) } : null;
   }
-  const { found, names } = await queried(maxAge);
+  const { found } = await queried(maxAge);
   const connection = found.find((candidate) => candidate.mac === mac);
-  return connection ? { ...connection, names } : null;
+  return connection ? { ...connection, names: found.map(({ name }) => name) } : null;
 }
 
 interface Answer {
   at: number;
   found: readonly NetConnection[];
-  names: readonly string[];
 }
 
-const NOTHING: Answer = { at: Number.NEGATIVE_INFINITY, found: [], names: [] };
+const NOTHING: Answer = { at: Number.NEGATIVE_INFINITY, found: [] };
 let cache = NOTHING;
 let running: Promise<Answer> | null = null;
 
@@ -76,9 +75,8 @@ async function queried(maxAge: number): Promise<Answer> {
 const QUERY = `
 $ErrorActionPreference = 'Stop'
 [Console]::OutputEncoding = [System.Text.Encoding]::UTF8
-$adapters = @(Get-NetAdapter)
 @{
-  found = @($adapters | ForEach-Object { @{
+  found = @(Get-NetAdapter | ForEach-Object { @{
     name = [string]$_.Name
     description = [string]$_.InterfaceDescription
     mac = [string]$_.MacAddress
@@ -87,16 +85,14 @@ $adapters = @(Get-NetAdapter)
     speed = [string]$_.LinkSpeed
     ifIndex = [int]$_.ifIndex
   } })
-  names = @($adapters | ForEach-Object { [string]$_.Name })
 } | ConvertTo-Json -Compress -Depth 6
 `;
 
 async function query(): Promise<Answer> {
   const { output } = await runPowerShell(QUERY, QUERY_MS);
   try {
-    const { found, names } = JSON.parse(output);
-    const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
-    cache = { at: performance.now(), found: listOf(found), names: listOf(names) };
+    const { found } = JSON.parse(output);
+    cache = { at: performance.now(), found: Array.isArray(found) ? found : [] };
   } catch {
     // What was known before still stands.
   }
