@@ -1,7 +1,7 @@
 /** Where this user's things lie, by the rules of each system. */
 
 import { readFileSync } from "node:fs";
-import { homedir, tmpdir } from "node:os";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import type { ShellPaths } from "./shell.ts";
 
@@ -11,7 +11,6 @@ export function userPaths(application: string): ShellPaths {
     appData,
     userData: join(appData, application),
     documents: documentsFolder(),
-    temp: tmpdir(),
   };
 }
 

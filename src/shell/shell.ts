@@ -33,7 +33,6 @@ export interface ShellPaths {
   /** The folder that holds the data of all applications of this user. */
   readonly appData: string;
   readonly documents: string;
-  readonly temp: string;
 }
 
 /** A start's command line, its executable first, and the folder its paths are meant from. */
