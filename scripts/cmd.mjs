@@ -1,12 +1,11 @@
 import { spawn } from "node:child_process";
 import { join } from "node:path";
-import { bundle, isStale } from "./lib/bundle.mjs";
-import { runningInstance } from "./lib/instance.mjs";
+import { ensureBundle } from "./lib/bundle.mjs";
 import { provideUnits } from "./lib/library.mjs";
 import { ensureModules, ROOT } from "./lib/prepare.mjs";
 
 ensureModules();
-if (isStale() && !runningInstance()) await bundle();
+await ensureBundle();
 provideUnits();
 const tool = spawn(
   process.execPath,

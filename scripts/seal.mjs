@@ -5,15 +5,14 @@
 
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { bundle, isStale } from "./lib/bundle.mjs";
-import { runningInstance } from "./lib/instance.mjs";
+import { ensureBundle } from "./lib/bundle.mjs";
 import { ensureModules, ROOT } from "./lib/prepare.mjs";
 
 const PLAIN = join(ROOT, "firmware");
 const KINDS = { fx3: "sw", fpga: "hw" };
 
 ensureModules();
-if (isStale() && !runningInstance()) await bundle();
+await ensureBundle();
 const { ensureKey, keyFile, seal } = await import("../dist/fwseal.mjs");
 
 ensureKey();

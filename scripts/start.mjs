@@ -1,4 +1,4 @@
-import { bundle, isStale } from "./lib/bundle.mjs";
+import { ensureBundle } from "./lib/bundle.mjs";
 import { becomeInstance, runningInstance } from "./lib/instance.mjs";
 import { provideUnits } from "./lib/library.mjs";
 import { ensureModules, ensureSystem } from "./lib/prepare.mjs";
@@ -10,7 +10,7 @@ if (running) {
   // This start only hands its command line over, unless it is another user's.
   if (running.library) process.env.KELVANE_API_LIBRARY = running.library;
 } else {
-  if (isStale()) await bundle();
+  await ensureBundle();
   const simulated = provideUnits();
   process.stderr.write(
     simulated ? "Using the simulated units.\n" : "Using the installed device library.\n",

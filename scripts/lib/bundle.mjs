@@ -1,5 +1,6 @@
-import { chmodSync, cpSync, existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, cpSync, existsSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { runningInstance } from "./instance.mjs";
 import { writeNotices } from "./notices.mjs";
 import { newest, ROOT } from "./prepare.mjs";
 
@@ -23,10 +24,15 @@ const PAGE_SCRIPTS = {
 };
 
 /** Whether `dist` is older than what it is made from. */
-export function isStale() {
+function isStale() {
   if (!existsSync(STAMP)) return true;
   const built = statSync(STAMP).mtimeMs;
   return ["src", "sim", "scripts"].some((folder) => newest(join(ROOT, folder)) > built);
+}
+
+/** Makes `dist` anew when it is stale, but never under a Manager that runs from it. */
+export async function ensureBundle() {
+  if (isStale() && !runningInstance()) await bundle();
 }
 
 export async function bundle() {
@@ -66,10 +72,8 @@ export async function bundle() {
     loader: { ".css": "text" },
     sourcemap: false,
   });
-  mkdirSync(join(DIST, "renderer"), { recursive: true });
   for (const part of ["index.html", "styles", "assets"]) {
-    const source = join(ROOT, "src/renderer", part);
-    if (existsSync(source)) cpSync(source, join(DIST, "renderer", part), { recursive: true });
+    cpSync(join(ROOT, "src/renderer", part), join(DIST, "renderer", part), { recursive: true });
   }
   writeNotices();
   writeFileSync(STAMP, "");
