@@ -108,7 +108,7 @@ export const ipv4: Dissector = (ctx, at, end) => {
     bits(f, "frag", "Fragment offset", at + 6, 2, 0, 13, { scale: 8, show: times8 }),
     field("ttl", "Time to live", f[at + 8], at + 8, 1),
     field("proto", "Protocol", coded(IPPROTO, proto), at + 9, 1),
-    checked("checksum", "Header checksum", f, at + 10, headerSum(f), ihl <= end - at, headerSum),
+    checked("checksum", "Header checksum", f, at + 10, ihl <= end - at, headerSum),
     field("src", "Source address", ip4(f, at + 12), at + 12, 4),
     field("dst", "Destination address", ip4(f, at + 16), at + 16, 4),
   );

@@ -91,7 +91,7 @@ describe("annotate", () => {
 
   it("marks a checksum without touching the descriptor that others share", () => {
     const [id, flags] = ["id", "flags"].map((key) => field(key, "X", 1, 0, 2));
-    const summed = checked("id", "X", new Uint8Array(2), 0, 0, true, site.compute);
+    const summed = checked("id", "X", new Uint8Array(2), 0, true, site.compute);
     const [first, , second] = described("ip#2", [id as FrameNode, flags as FrameNode, summed]);
     expect(first).toEqual({ t: "num", shift: 0, width: 16 });
     expect(second).toEqual({ t: "num", shift: 0, width: 16, hex: true, sum: true });

@@ -290,28 +290,26 @@ export function bits(
 }
 
 /**
- * A two-byte checksum with its verdict against `want`, and the site that rewrites it. `whole` says
- * whether all that it covers is there: without that there is neither a verdict nor a site.
+ * A two-byte checksum with its verdict, and the site that rewrites it. `whole` says whether all that
+ * it covers is there: without that there is neither a verdict nor a site.
  */
 export function checked(
   key: string,
   name: string,
   f: Uint8Array,
   at: number,
-  want: number,
-  whole = true,
-  compute?: ChecksumSite["compute"],
+  whole: boolean,
+  compute: ChecksumSite["compute"],
 ): FrameNode {
   const have = be16(f, at);
-  const verdict = !whole
-    ? "[unverified: not all of it is in the frame]"
-    : have === want
-      ? "[correct]"
-      : `[incorrect, should be ${hex(want, 4)}]`;
-  const made = field(key, name, `${hex(have, 4)} ${verdict}`, at, 2);
-  if (whole && compute) {
-    made.fix = { at, size: 2, compute };
+  if (!whole) {
+    const unverified = "[unverified: not all of it is in the frame]";
+    return field(key, name, `${hex(have, 4)} ${unverified}`, at, 2);
   }
+  const want = compute(f);
+  const verdict = have === want ? "[correct]" : `[incorrect, should be ${hex(want, 4)}]`;
+  const made = field(key, name, `${hex(have, 4)} ${verdict}`, at, 2);
+  made.fix = { at, size: 2, compute };
   return made;
 }
 

@@ -137,7 +137,7 @@ export const tcp: IpDissector = (ctx, at, end, pseudo, whole) => {
     bits(f, "hl", "Header length", at + 12, 1, 4, 4, { scale: 4, show: wordsText }),
     flagField,
     field("win", "Window", be16(f, at + 14), at + 14, 2),
-    checked("checksum", "Checksum", f, at + 16, whole ? sumOf(f) : 0, whole, sumOf),
+    checked("checksum", "Checksum", f, at + 16, whole, sumOf),
     field("urg", "Urgent pointer", be16(f, at + 18), at + 18, 2),
   );
   if (size > TCP_LEN && at + size <= end) {
@@ -161,7 +161,7 @@ function udpChecksum(
   const covered = whole && length >= UDP_LEN && at + length <= end;
   const segment = segmentOf(pseudo, at + 6, length);
   const sumOf = (frame: Uint8Array) => l4Checksum(frame, segment);
-  return checked("checksum", "Checksum", f, at + 6, covered ? sumOf(f) : 0, covered, sumOf);
+  return checked("checksum", "Checksum", f, at + 6, covered, sumOf);
 }
 
 export const udp: IpDissector = (ctx, at, end, pseudo, whole) => {
@@ -236,7 +236,7 @@ export function icmp(ctx: DissectionContext, at: number, end: number, whole: boo
   children.push(
     field("type", "Type", coded(ICMP4, type), at, 1),
     field("code", "Code", f[at + 1], at + 1, 1),
-    checked("checksum", "Checksum", f, at + 2, whole ? sumOf(f) : 0, whole, sumOf),
+    checked("checksum", "Checksum", f, at + 2, whole, sumOf),
   );
   let o = at + 4;
   if ((type === 8 || type === 0) && end - at >= 8) {
@@ -268,7 +268,7 @@ export const icmp6: IpDissector = (ctx, at, end, pseudo, whole) => {
   children.push(
     field("type", "Type", coded(ICMP6, type), at, 1),
     field("code", "Code", f[at + 1], at + 1, 1),
-    checked("checksum", "Checksum", f, at + 2, whole ? sumOf(f) : 0, whole, sumOf),
+    checked("checksum", "Checksum", f, at + 2, whole, sumOf),
   );
   if ((type === 135 || type === 136) && end - at >= 24) {
     children.push(field("target", "Target address", ip6(f, at + 8), at + 8, 16));

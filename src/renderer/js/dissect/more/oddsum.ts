@@ -29,5 +29,5 @@ export function oddSumField(
 ): FrameNode {
   const at = from + 2;
   const compute = (frame: Uint8Array) => oddSum(frame, from, to, at, lastWord);
-  return checked("checksum", "Checksum", f, at, compute(f), whole && at + 2 <= to, compute);
+  return checked("checksum", "Checksum", f, at, whole && at + 2 <= to, compute);
 }

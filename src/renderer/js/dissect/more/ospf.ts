@@ -72,7 +72,7 @@ function checksum(f: Uint8Array, at: number, end: number): FrameNode {
     return internetChecksum(packet, 0, length, CHECKSUM_AT);
   };
   const whole = length >= V2_LEN && at + length <= end;
-  return checked("checksum", "Checksum", f, ck, whole ? compute(f) : 0, whole, compute);
+  return checked("checksum", "Checksum", f, ck, whole, compute);
 }
 
 function neighbours(f: Uint8Array, made: FrameNode, at: number, end: number): void {

@@ -54,7 +54,7 @@ const pim: IpDissector = (ctx, at, end, pseudo, whole) => {
     bits(f, "ver", "Version", at, 1, 4, 4),
     bits(f, "type", "Type", at, 1, 0, 4, TYPE),
     field("rsv", "Reserved", f[at + 1] ?? 0, at + 1, 1),
-    checked("checksum", "Checksum", f, ck, covered ? sumOf(f) : 0, covered, sumOf),
+    checked("checksum", "Checksum", f, ck, covered, sumOf),
   );
   if (type === HELLO) {
     tlvs(f, made, at + 4, end, { key: "opt", label: "Option", names: OPTIONS });

@@ -366,5 +366,5 @@ export function inetSum(
   whole = to <= f.length,
 ): FrameNode {
   const compute = (frame: Uint8Array) => internetChecksum(frame, from, to, at);
-  return checked("checksum", "Checksum", f, at, compute(f), whole && at + 2 <= to, compute);
+  return checked("checksum", "Checksum", f, at, whole && at + 2 <= to, compute);
 }

@@ -42,7 +42,7 @@ const vrrp: IpDissector = (ctx, at, end, pseudo, whole) => {
     const sumOf = (frame: Uint8Array) => l4Checksum(frame, { ...pseudo, ck });
     children.push(
       bits(f, "adver", "Adver Int (centiseconds)", at + 4, 2, 0, 12),
-      checked("checksum", "Checksum", f, ck, whole ? sumOf(f) : 0, whole, sumOf),
+      checked("checksum", "Checksum", f, ck, whole, sumOf),
     );
   }
   const size = version === 3 && pseudo.v6 ? 16 : 4;
