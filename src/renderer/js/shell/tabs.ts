@@ -3,9 +3,10 @@
 import { fpgaText } from "../../../core/shared/versions.ts";
 import { t } from "../i18n.ts";
 import type { DeviceRecord } from "../types.ts";
+import { arrange } from "../ui/arrange.ts";
 import { el, icon, setText, setTip, shortModel, unitName } from "../ui.ts";
 import { renderReportControl, reportControl } from "./reports.ts";
-import { perLanguage, shell } from "./state.ts";
+import { listedUnit, perLanguage, shell } from "./state.ts";
 import { selectDevice, showCaptureControl, userGoes } from "./views.ts";
 
 const tab = (name: string, text: string, go: () => void) =>
@@ -90,18 +91,14 @@ export function renderTabs(): void {
   const { place, strip, home, batch, units } = bar();
   place.classList.toggle("locked", shell.locked);
 
-  for (const [id, { button }] of units) {
-    if (shell.devices.some((device) => device.id === id)) continue;
-    button.remove();
-    units.delete(id);
-  }
-  shell.devices.forEach((device, at) => {
+  for (const id of units.keys()) if (!listedUnit(id)) units.delete(id);
+  const drawn = shell.devices.map((device) => {
     const unit = units.get(device.id) ?? unitTab(device.id);
     units.set(device.id, unit);
     unit.draw(device);
-    const there = strip.children[at] ?? null;
-    if (there !== unit.button) strip.insertBefore(unit.button, there);
+    return unit.button;
   });
+  arrange(strip, drawn);
 
   mark(home, shell.view === "home");
   for (const [id, { button }] of units) mark(button, id === shell.deviceId);
