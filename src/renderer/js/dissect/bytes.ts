@@ -34,6 +34,25 @@ export function hexOf(f: Uint8Array, from: number, to: number, separator = ""): 
   return text;
 }
 
+/** Bytes typed in hexadecimal, two digits each, however they are separated; undefined for others. */
+export function fromHex(text: string): Uint8Array | undefined {
+  const digits = text.replace(/0x|[\s:,-]/gi, "");
+  if (digits.length % 2 !== 0 || /[^0-9a-f]/i.test(digits)) {
+    return undefined;
+  }
+  return Uint8Array.from(digits.match(/../g) ?? [], (pair) => Number.parseInt(pair, 16));
+}
+
+export function join(...parts: readonly ArrayLike<number>[]): Uint8Array {
+  const joined = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    joined.set(part, at);
+    at += part.length;
+  }
+  return joined;
+}
+
 /** The first `most` bytes of [from, to) in hexadecimal, with "…" when there are more. */
 export function hexStart(f: Uint8Array, from: number, to: number, most: number): string {
   return to - from > most ? `${hexOf(f, from, from + most)}…` : hexOf(f, from, to);

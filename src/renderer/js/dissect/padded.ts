@@ -1,16 +1,8 @@
-import { hexOf, txt } from "./bytes.ts";
+import { fromHex, hexOf, join, txt } from "./bytes.ts";
 import { lenRead, lenWrite } from "./lengths.ts";
 import type { EditDescriptor, LengthEncoding } from "./nodes.ts";
 
 const ENCODER = new TextEncoder();
-
-function fromHex(text: string): Uint8Array | undefined {
-  const digits = text.replace(/0x|[\s:,-]/gi, "");
-  if (digits.length % 2 !== 0 || /[^0-9a-f]/i.test(digits)) {
-    return undefined;
-  }
-  return Uint8Array.from(digits.match(/../g) ?? [], (pair) => Number.parseInt(pair, 16));
-}
 
 /**
  * Types back a value that is padded to a multiple of `align` bytes and counted, without its
@@ -33,10 +25,8 @@ export function paddedEdit(
         return { error: "Type the bytes in hexadecimal, two digits a byte" };
       }
       const delta = padded(typed.length) - padded(len);
-      const out = new Uint8Array(f.length + delta);
-      out.set(f.subarray(0, at));
-      out.set(typed, at);
-      out.set(f.subarray(at + padded(len)), at + padded(typed.length));
+      const padding = new Uint8Array(padded(typed.length) - typed.length);
+      const out = join(f.subarray(0, at), typed, padding, f.subarray(at + padded(len)));
       lenWrite(out, lenAt, enc, lenRead(f, lenAt, enc) + typed.length - len - delta);
       return { data: out, at, delta };
     },

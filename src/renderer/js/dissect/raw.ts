@@ -1,4 +1,4 @@
-import { hex, hexOf, le32 } from "./bytes.ts";
+import { hex, hexOf, join, le32 } from "./bytes.ts";
 import { crc32 } from "./crc32.ts";
 import { ethernet } from "./link.ts";
 import { type DissectionContext, data, type FrameNode, field, layer, push } from "./nodes.ts";
@@ -224,16 +224,6 @@ export interface FrameRow {
   readonly preamble?: number;
 }
 
-function join(parts: readonly Uint8Array[]): Uint8Array {
-  const joined = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    joined.set(part, at);
-    at += part.length;
-  }
-  return joined;
-}
-
 /**
  * The bytes of the fragments before row `k` that its trailer also covers, or null when row `k` is
  * no continuation or the rows before it do not hold its frame from the start.
@@ -258,7 +248,7 @@ export function priorFor(rows: readonly FrameRow[], k: number): Uint8Array | nul
       }
       parts.unshift(bytes.subarray(preLen(preamble), bytes.length - TRAILER));
       if (packet.kind === "s") {
-        return join(parts);
+        return join(...parts);
       }
     }
   }

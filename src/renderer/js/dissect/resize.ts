@@ -1,4 +1,4 @@
-import { be16 } from "./bytes.ts";
+import { be16, join } from "./bytes.ts";
 import { crc32 } from "./crc32.ts";
 import { fixChecksums } from "./fix.ts";
 import { dissect } from "./frame.ts";
@@ -41,11 +41,8 @@ export type ResizeResult =
   | { readonly error: "short" | "long"; readonly n: number };
 
 function runt(frame: Uint8Array): ResizeResult {
-  const n = RUNT_PREAMBLE.length;
-  const data = new Uint8Array(n + frame.length + TRAILER);
-  data.set(RUNT_PREAMBLE);
-  data.set(frame, n);
-  lenWrite(data, n + frame.length, "le32", crc32(frame, 0, frame.length));
+  const data = join(RUNT_PREAMBLE, frame, new Uint8Array(TRAILER));
+  lenWrite(data, data.length - TRAILER, "le32", crc32(frame, 0, frame.length));
   return { data, preamble: 8 };
 }
 
@@ -169,10 +166,7 @@ export function addHeader(
     return { error: insertion };
   }
   const { at, bytes: added, words, nextHeader } = insertion;
-  const data = new Uint8Array(bytes.length + added.length);
-  data.set(bytes.subarray(0, at));
-  data.set(added, at);
-  data.set(bytes.subarray(at), at + added.length);
+  const data = join(bytes.subarray(0, at), added, bytes.subarray(at));
   if (words) {
     data[words.at] = (bytes[words.at] as number) + words.one;
   }

@@ -1,4 +1,4 @@
-import { hexOf } from "../bytes.ts";
+import { fromHex, hexOf, join } from "../bytes.ts";
 import type { EditDescriptor, EditResult } from "../nodes.ts";
 
 const FD = 0x02;
@@ -15,11 +15,7 @@ export function dlcOf(n: number, fd: boolean): number {
   return fd ? FD_LEN.indexOf(n) : n <= MOST_CLASSIC ? n : -1;
 }
 
-function refusalOf(digits: string, fd: boolean): string | undefined {
-  const n = digits.length / 2;
-  if (/[^0-9a-f]/i.test(digits) || !Number.isInteger(n)) {
-    return "Type the payload in hexadecimal, two digits a byte";
-  }
+function refusalOf(n: number, fd: boolean): string | undefined {
   if (n > MOST) {
     return "A CAN payload is 64 bytes at most";
   }
@@ -42,19 +38,18 @@ export function canPayloadWriter(
 ): EditDescriptor {
   const write = (f: Uint8Array, at: number, len: number, text: string): EditResult => {
     const flags = f[flagsAt] as number;
-    const digits = text.replace(/0x|[\s:,-]/gi, "");
-    const error = refusalOf(digits, (flags & FD) !== 0);
+    const typed = fromHex(text);
+    if (!typed) {
+      return { error: "Type the payload in hexadecimal, two digits a byte" };
+    }
+    const error = refusalOf(typed.length, (flags & FD) !== 0);
     if (error !== undefined) {
       return { error };
     }
-    const typed = Uint8Array.from(digits.match(/../g) ?? [], (pair) => Number.parseInt(pair, 16));
     const size = payloadAt - messageAt + typed.length;
     const padding = (QUADLET - (size % QUADLET)) % QUADLET;
     const rest = f.subarray(at + len + (flags >> PAD_SHIFT));
-    const out = new Uint8Array(at + typed.length + padding + rest.length);
-    out.set(f.subarray(0, at));
-    out.set(typed, at);
-    out.set(rest, at + typed.length + padding);
+    const out = join(f.subarray(0, at), typed, new Uint8Array(padding), rest);
     out[flagsAt] = (padding << PAD_SHIFT) | (flags & ~(-1 << PAD_SHIFT));
     // Where there was no payload the message may end: the new bytes belong with its header.
     return { data: out, at: len === 0 ? at - 1 : at, delta: out.length - f.length };

@@ -1,4 +1,4 @@
-import { type Names, named, nameOf, txt } from "../bytes.ts";
+import { join, type Names, named, nameOf, txt } from "../bytes.ts";
 import {
   type Dissector,
   type EditDescriptor,
@@ -70,10 +70,7 @@ function partEdit(most: number, unit: number): EditDescriptor {
       }
       const old = priorityAt(f, at, len);
       const digits = ENCODER.encode(String(old + (part - partOf(old)) * unit));
-      const out = new Uint8Array(f.length + digits.length - len);
-      out.set(f.subarray(0, at));
-      out.set(digits, at);
-      out.set(f.subarray(at + len), at + digits.length);
+      const out = join(f.subarray(0, at), digits, f.subarray(at + len));
       return { data: out, at, delta: digits.length - len };
     },
   };
