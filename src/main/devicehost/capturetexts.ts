@@ -9,6 +9,7 @@ import { arch, platform, release } from "node:os";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import type { PerPort, Reading, TimingStatus } from "../../core/shared/reading.ts";
+import { shownVersion } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
 import type { PortCounts, UnitEntry } from "./entry.ts";
 
@@ -102,7 +103,7 @@ function applicationText(handle: number): string {
 function applicationVersion(): string {
   try {
     const { version } = JSON.parse(readFileSync(join(appRoot(), "package.json"), "utf8"));
-    return String(version).replace(/\.0$/, "");
+    return shownVersion(String(version));
   } catch {
     return "5";
   }
