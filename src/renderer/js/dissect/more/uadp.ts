@@ -1,16 +1,6 @@
-import { hex, hexOf, le32 } from "../bytes.ts";
-import {
-  BYTES,
-  bits,
-  type Dissector,
-  data,
-  type FrameNode,
-  field,
-  layer,
-  lenOf,
-  push,
-} from "../nodes.ts";
-import { lnum, tfield } from "../proto/readers.ts";
+import { hex, le32 } from "../bytes.ts";
+import { bits, type Dissector, data, type FrameNode, field, layer, lenOf, push } from "../nodes.ts";
+import { bytesField, lnum, tfield } from "../proto/readers.ts";
 import type { Family } from "../sets.ts";
 
 //  flags 1 | flags 1 | flags 1 | publisher | class 16 | group: flags 1 | writer group 2 |
@@ -29,9 +19,7 @@ const hex2 = (value: number) => hex(value, 2);
 /** The publisher's number, or its name as a counted text. */
 function publisher(f: Uint8Array, at: number, end: number, type: number): FrameNode[] {
   if (type === 3) {
-    const id = field("pubid", "PublisherId", hexOf(f, at, at + 8), at, 8);
-    id.ed = BYTES;
-    return [id];
+    return [bytesField("pubid", "PublisherId", f, at, at + 8)];
   }
   if (type === 4) {
     const from = at + 4;
@@ -85,9 +73,7 @@ const uadp: Dissector = (ctx, at, end) => {
     add(...publisher(f, o, end, more & 7));
   }
   if (more & CLASS) {
-    const id = field("dscid", "DataSetClassId", hexOf(f, o, o + 16), o, 16);
-    id.ed = BYTES;
-    add(id);
+    add(bytesField("dscid", "DataSetClassId", f, o, o + 16));
   }
   if (flags & GROUP) {
     const groupFlags = f[o] ?? 0;
