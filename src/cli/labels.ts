@@ -100,6 +100,11 @@ export function wordFor(vocabulary: Vocabulary, field: string, value: unknown): 
   return typeof value === "number" ? words?.[value] : undefined;
 }
 
+/** What an SFP cage runs at. */
+export function rateWord(oneGig: boolean): string {
+  return oneGig ? "1 Gb/s" : "10 Gb/s";
+}
+
 /** Turns a field name into words: "vccintMin" into "Vccint Min". */
 export function humanise(field: string): string {
   const words = field

@@ -4,6 +4,7 @@ import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS } from "../../main/device/detector.t
 import { countOf, die, given, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { microseconds } from "../detectorclock.ts";
+import { rateWord } from "../labels.ts";
 import { fixed, sleep } from "../output.ts";
 import { foldSources, type Sender, sendersOf } from "../senders.ts";
 import { brief, failed, pick, refuse, report, type UnitDescription } from "../units.ts";
@@ -47,7 +48,7 @@ function status(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
   const bytes = (value = 0) => `${String(value).padStart(10)} bytes`;
   const states = [
     now.enabled ? "enabled" : "disabled",
-    `link ${now.link1g ? "1 Gb/s" : "10 Gb/s"}`,
+    `link ${rateWord(now.link1g)}`,
     now.active ? "burst in progress" : "idle",
     `sequence ${now.sequence}`,
   ];

@@ -1,6 +1,7 @@
 import * as capture from "../../main/capture.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
+import { rateWord } from "../labels.ts";
 import { hex2 } from "../output.ts";
 import { pick, refuse, report } from "../units.ts";
 
@@ -17,8 +18,6 @@ function rawframe({ opts, words: [word = "show"] }: Call): Answer {
   const state = rawFrame ? "on (preamble and FCS kept, until changed or power-cycled)" : "off";
   return report(unit, [`Raw frame capture : ${state}`], { rawFrame });
 }
-
-const rateWord = (oneGig: boolean) => (oneGig ? "1 Gb/s" : "10 Gb/s");
 
 function speedmode({ opts, words: [word = "show", value] }: Call): Answer {
   const noun = "speed mode (10G family only)";

@@ -5,6 +5,7 @@ import * as capture from "../../main/capture.ts";
 import { ControlDevice } from "../../main/device/driver/control.ts";
 import { die, letter } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
+import { rateWord } from "../labels.ts";
 import { hex2, hex4, num } from "../output.ts";
 import { failed, pick, refuse, report, unitLine, unitRecord } from "../units.ts";
 import { TOOL_VERSION } from "../version.ts";
@@ -107,7 +108,7 @@ function cages(handle: number, status: readonly capture.SfpPort[]) {
   return status.map(({ present, linkValid, linkUp }, index) => {
     const port = letter(index);
     const oneGig = capture.speedMode10G(handle, index) ?? both;
-    const speed = oneGig === null ? null : oneGig ? "1 Gb/s" : "10 Gb/s";
+    const speed = oneGig === null ? null : rateWord(oneGig);
     const up = present && linkValid ? linkUp : null;
     const state = !present ? "no module" : up === null ? "link state unknown" : up ? "up" : "down";
     return {
