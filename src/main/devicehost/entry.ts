@@ -10,6 +10,7 @@ import type {
   LinkReading,
   PerPort,
 } from "../../core/shared/reading.ts";
+import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import type { Device } from "../device/index.ts";
 import type { StreamLink } from "../streamlink.ts";
 import type { StreamMark } from "./gates.ts";
@@ -51,7 +52,7 @@ export interface UnitEntry {
   /** The window last asked for the update's progress, ms. */
   updateAskedAt?: number;
   /** How the update ended, while nobody has been told. */
-  updateEnded?: { ret: number; progress: number };
+  updateEnded?: UpdateProgress;
 
   // diskcapture
   /** A capture to disk was started here and not stopped since. */
