@@ -5,8 +5,7 @@
 
 import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
-import { loadCaptureConfig } from "./captureconfig.ts";
-import { lastCapture } from "./lastcapture.ts";
+import { capturePlace } from "./lastcapture.ts";
 import { isSetBack } from "./setback.ts";
 
 export const STRIP_CLEAN = 1;
@@ -138,8 +137,8 @@ function dropsOf({ counters, dropped, captureState }: Reading, mine: boolean): n
 }
 
 function placeOf(mac: string | null | undefined, since: number): OwnCapture | null {
-  const place = mac ? (lastCapture(mac) ?? loadCaptureConfig(mac)) : null;
-  if (!place?.directory) return null;
+  const place = capturePlace(mac);
+  if (!place) return null;
   const { directory: dir, pattern } = place;
   const key = `${dir}|${pattern}`;
   const folder = folders.get(key) ?? { dir, pattern, files: null };

@@ -1,6 +1,7 @@
 /** What each unit's last capture to disk was started with: where its files are found again. */
 
 import type { CaptureConfig } from "../../core/shared/captureconfig.ts";
+import { loadCaptureConfig } from "./captureconfig.ts";
 import { readStored, writeStored } from "./storage.ts";
 
 export type CapturePlace = Pick<CaptureConfig, "directory" | "pattern">;
@@ -27,4 +28,10 @@ export function lastCapture(mac: string): CapturePlace | null {
   } catch {
     return null; // not ours, or cut short
   }
+}
+
+/** Where a unit's files are looked for: its last capture's place, or the one it is set to. */
+export function capturePlace(mac: string | null | undefined): CapturePlace | null {
+  const place = mac ? (lastCapture(mac) ?? loadCaptureConfig(mac)) : null;
+  return place?.directory ? place : null;
 }

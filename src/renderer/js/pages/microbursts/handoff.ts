@@ -1,7 +1,6 @@
 /** From picked bursts to their packets in Wireshark. */
 
-import { loadCaptureConfig } from "../../captureconfig.ts";
-import { lastCapture } from "../../lastcapture.ts";
+import { capturePlace } from "../../lastcapture.ts";
 import type { DeviceRecord } from "../../types.ts";
 import type { Picked, SenderLine } from "./rows.ts";
 
@@ -48,9 +47,8 @@ export async function openInWireshark(
     const answer = await kelvane.wiresharkLiveFilter(filter);
     return answer.error ?? "Filter sent to the live capture in Wireshark";
   }
-  const mac = device?.mac;
-  const place = mac ? (lastCapture(mac) ?? loadCaptureConfig(mac)) : null;
-  if (!place?.directory) return "No capture of this Kelvane to open: capture first";
+  const place = capturePlace(device?.mac);
+  if (!place) return "No capture of this Kelvane to open: capture first";
   const { directory: dir, pattern } = place;
   const answer = await kelvane.wiresharkOpenEvents({ dir, pattern, lo, hi, filter });
   return answer.error ?? "";
