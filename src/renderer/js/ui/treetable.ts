@@ -4,6 +4,7 @@
  */
 
 import { t } from "../i18n.ts";
+import { arrange } from "./arrange.ts";
 import { setText } from "./cards.ts";
 import { help } from "./controls.ts";
 import { el } from "./element.ts";
@@ -130,34 +131,26 @@ export function treeTable(
 
   function draw(): void {
     const shown = pageSize > 0 ? rows.slice(page * pageSize, (page + 1) * pageSize) : rows;
-    const wanted = new Set(shown.flatMap(keysDrawn));
-    for (const [key, { tr }] of lines) {
-      if (wanted.has(key)) continue;
-      tr.remove();
-      lines.delete(key);
-    }
-
-    const drawn = new Set<string>();
-    let next = body.firstElementChild;
+    const drawn = new Map<string, HTMLElement>();
     const place = (entry: TreeLine, unfolds: boolean, child: boolean) => {
       const { key } = entry;
       if (drawn.has(key)) return;
-      drawn.add(key);
       const texts = entry.cells;
       const line = lines.get(key) ?? makeLine(key, texts.length);
       lines.set(key, line);
       write(line, texts);
       drawArrow(line, key, unfolds);
       line.tr.classList.toggle("child", child);
-      if (line.tr === next) next = next.nextElementSibling;
-      else body.insertBefore(line.tr, next);
+      drawn.set(key, line.tr);
     };
     for (const row of shown) {
       const children = row.children ?? [];
       place(row, children.length > 0, false);
       if (expanded.has(row.key)) for (const child of children) place(child, false, true);
     }
-    order = [...drawn];
+    for (const key of lines.keys()) if (!drawn.has(key)) lines.delete(key);
+    arrange(body, [...drawn.values()]);
+    order = [...drawn.keys()];
     markSelected();
     pages?.draw(page, rows.length);
   }
@@ -176,10 +169,6 @@ export function treeTable(
 
   function markSelected(): void {
     for (const [key, { tr }] of lines) tr.classList.toggle("sel", selection.has(key));
-  }
-
-  function keysDrawn({ key, children = [] }: TreeRow): string[] {
-    return expanded.has(key) ? [key, ...children.map((child) => child.key)] : [key];
   }
 
   function pick(key: string, event: MouseEvent): void {
