@@ -24,6 +24,12 @@ export function hex(value: number | bigint, digits: number): string {
   return `0x${value.toString(16).padStart(digits, "0")}`;
 }
 
+/** A checksum's text: its value (`digits` of hexadecimal), and the verdict against the right one. */
+export function sumText(have: number, want: number, digits: number): string {
+  const verdict = have === want ? "[correct]" : `[incorrect, should be ${hex(want, digits)}]`;
+  return `${hex(have, digits)} ${verdict}`;
+}
+
 /** The bytes of [from, to) in hexadecimal, cut at the frame's end. */
 export function hexOf(f: Uint8Array, from: number, to: number, separator = ""): string {
   const end = Math.min(to, f.length);

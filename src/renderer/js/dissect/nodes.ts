@@ -1,5 +1,5 @@
 import { be16 } from "../frameedit/checksum.ts";
-import { hex } from "./bytes.ts";
+import { hex, sumText } from "./bytes.ts";
 
 /**
  * What an edit answers: the new frame (with the place and the change of size when it grew or
@@ -306,9 +306,7 @@ export function checked(
     const unverified = "[unverified: not all of it is in the frame]";
     return field(key, name, `${hex(have, 4)} ${unverified}`, at, 2);
   }
-  const want = compute(f);
-  const verdict = have === want ? "[correct]" : `[incorrect, should be ${hex(want, 4)}]`;
-  const made = field(key, name, `${hex(have, 4)} ${verdict}`, at, 2);
+  const made = field(key, name, sumText(have, compute(f), 4), at, 2);
   made.fix = { at, size: 2, compute };
   return made;
 }

@@ -1,4 +1,4 @@
-import { hex, hexOf, join, le32 } from "./bytes.ts";
+import { hex, hexOf, join, le32, sumText } from "./bytes.ts";
 import { crc32 } from "./crc32.ts";
 import { ethernet } from "./link.ts";
 import { type DissectionContext, data, type FrameNode, field, layer, push } from "./nodes.ts";
@@ -141,11 +141,10 @@ function trailerOf(
   return { crc, last: final ?? !goesOn };
 }
 
-function verdictOf(have: number, want: number | undefined): string {
-  if (want === undefined) {
-    return "[not checked: the fragments before it are not in the table above it]";
-  }
-  return have === want ? "[correct]" : `[incorrect, should be ${hex(want, 8)}]`;
+function trailerText(have: number, want: number | undefined): string {
+  return want === undefined
+    ? `${hex(have, 8)} [not checked: the fragments before it are not in the table above it]`
+    : sumText(have, want, 8);
 }
 
 function placeOf(kind: "s" | "c", last: boolean): string {
@@ -166,14 +165,13 @@ function pushTrailer(
   const { crc, last } = trailerOf(f, n, kind, options);
   const flip = last ? 0 : MCRC;
   const want = crc === undefined ? undefined : (crc ^ flip) >>> 0;
-  const have = le32(f, end);
   const title = last ? "Frame check sequence" : "mCRC: the frame goes on in the next fragment";
   const trailer = push(ctx, layer("fcs", title, end, TRAILER, ["fcs"]));
   trailer.final = last;
   if (kind === "s" || kind === "c") {
     trailer.children.push(field("place", "Fragment", placeOf(kind, last), end, TRAILER));
   }
-  const text = `${hex(have, 8)} ${verdictOf(have, want)}`;
+  const text = trailerText(le32(f, end), want);
   const sum: FrameNode = field("fcs", last ? "FCS" : "mCRC", text, end, TRAILER);
   if (want !== undefined) {
     const before = kind === "c" ? (options.prior ?? undefined) : undefined;

@@ -1,4 +1,4 @@
-import { hex, type Names } from "../bytes.ts";
+import { hex, type Names, sumText } from "../bytes.ts";
 import { type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./readers.ts";
@@ -39,10 +39,8 @@ function checksum(f: Uint8Array, at: number, from: number, end: number): FrameNo
   if (at >= end) {
     return field("cs", "Checksum", hex(0, 2), at, 1);
   }
-  const have = f[at] ?? 0;
-  const want = byteSum(f, from, at);
-  const verdict = have === want ? "[correct]" : `[incorrect, should be ${hex(want, 2)}]`;
-  const made = field("cs", "Checksum", `${hex(have, 2)} ${verdict}`, at, 1);
+  const text = sumText(f[at] ?? 0, byteSum(f, from, at), 2);
+  const made = field("cs", "Checksum", text, at, 1);
   // A text that happens to start with the same letter has no checksum to write.
   if (f[from - 1] === LONG_FRAME) {
     made.fix = { at, size: 1, compute: (frame) => byteSum(frame, from, at) };

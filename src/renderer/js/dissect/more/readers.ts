@@ -15,6 +15,7 @@ import {
   named,
   nameOf,
   printable,
+  sumText,
   txt,
 } from "../bytes.ts";
 import {
@@ -346,9 +347,7 @@ export function crcField(
   le: boolean,
 ): FrameNode {
   const have = le ? le16(f, at) : be16(f, at);
-  const want = crc(f, from, to);
-  const verdict = have === want ? "[correct]" : `[incorrect, should be ${hex(want, 4)}]`;
-  const made = field(key, name, `${hex(have, 4)} ${verdict}`, at, 2);
+  const made = field(key, name, sumText(have, crc(f, from, to), 4), at, 2);
   made.ed = { t: "num", hex: true, le, sum: true };
   made.fix = { at, size: 2, le, compute: (frame) => crc(frame, from, to) };
   return made;
