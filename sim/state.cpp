@@ -261,11 +261,13 @@ void removeUnit(uint32_t index) {
 }
 
 Unit* unitNamed(std::string_view name) {
+  // Whoever follows a cable asks by name, for every look at a link: no address is written out then.
+  const bool byMac = name.find(':') != name.npos;
   for (uint32_t i = 0; i < unitCount(); i++) {
     Unit& unit = unitAt(i);
     const uint8_t* m = unit.mac;
-    if (name == unit.name || name == format("%02x:%02x:%02x:%02x:%02x:%02x", m[0], m[1], m[2], m[3],
-                                            m[4], m[5])) {
+    if (byMac ? name == format("%02x:%02x:%02x:%02x:%02x:%02x", m[0], m[1], m[2], m[3], m[4], m[5])
+              : name == unit.name) {
       return &unit;
     }
   }
