@@ -156,11 +156,7 @@ constexpr struct {
   Gate gate;
 } figures[] = {
     {Feature::LinkValid, {Sfp, 332}},
-    {Feature::Generator, {Sfp, 335}},
     {Feature::FunctionEnables, {Sfp, 380}},
-    {Feature::SecondSummaries, {Sfp, 385}},
-    {Feature::SenderTables, {Sfp, 386}},
-    {Feature::RandomGaps, {Sfp, 387}},
     {Feature::DetectorBins12, {Sfp, 390}},
     {Feature::WindowPeaks, {Sfp, 393}},
     {Feature::HostSweep, {Sfp, 394}},
@@ -169,7 +165,6 @@ constexpr struct {
     {Feature::Eye1G, {Sfp, 405}},
     {Feature::EyeLine, {Sfp, 406}},
     {Feature::EyeColumn, {Sfp, 407}},
-    {Feature::OneEngine, {Sfp, 409}},
     {Feature::RouteByRow, {Sfp, 421}},
     {Feature::Eye241Rows, {Sfp, 440}},
     {Feature::PortClasses, {AnyUnit, 446}},
@@ -187,7 +182,6 @@ constexpr struct {
     {Feature::SyncOverride, {Sfp, 486}},
     {Feature::DropsPerPort, {Sfp, 493}},
     {Feature::Pause, {Sfp, 496}},
-    {Feature::SavedCopies, {AnyUnit, 0, savedCopies}},
     {Feature::ReceiverText, {AnyUnit, 0, receiverText, timingBoard}},
     {Feature::DriverCutsSections, {AnyUnit, 0, anyFirmware, 0, cutsSections}},
     {Feature::DriverStatistics, {AnyUnit, 0, anyFirmware, 0, ownStatistics}},

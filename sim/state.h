@@ -281,11 +281,7 @@ template <class Body> int32_t withUnitQuietly(const Entry& entry, Body&& body) {
 // gates by `Call` and are checked by `withUnit`.
 enum class Feature {
   LinkValid,
-  Generator,
   FunctionEnables,  // register 0x0120
-  SecondSummaries,
-  SenderTables,
-  RandomGaps,
   DetectorBins12,
   WindowPeaks,
   HostSweep,
@@ -294,7 +290,6 @@ enum class Feature {
   Eye1G,
   EyeLine,
   EyeColumn,
-  OneEngine,
   RouteByRow,  // and the ring's flush
   Eye241Rows,
   PortClasses,
@@ -312,7 +307,6 @@ enum class Feature {
   SyncOverride,
   DropsPerPort,
   Pause,
-  SavedCopies,
   ReceiverText,
   DriverCutsSections,
   DriverStatistics,
@@ -320,5 +314,3 @@ enum class Feature {
 };
 bool has(const Unit& unit, Feature feature);
 bool supports(const Unit& unit, Call call);
-// The FPGA gate of a figure that the enum does not name; always true on units without SFP cages.
-inline bool fpgaFrom(const Unit& unit, uint32_t version) { return !isSfp(unit) || unit.fpga >= version; }
