@@ -67,7 +67,7 @@ void setStartValues(Unit& unit, const StartValues& start) {
   unit.presence = presence;
   unit.handle = handle;
   unit.restart = Return::Back;
-  unit.returnDelay = 4000 * millisecond;
+  unit.returnDelay = usualReturn;
 
   unit.type = start.type;
   unit.family = start.family;

@@ -13,6 +13,8 @@ int32_t addUnit(std::string_view name, const Unit& like);
 void plugUnit(Unit& unit);
 void unplugUnit(Unit& unit);
 void restartUnit(Unit& unit);
+// After this long it is back, unless the key `restart` says otherwise.
+constexpr uint64_t usualReturn = 4000 * millisecond;
 // A unit in its boot loader runs an image that its flash does not hold.
 void bootFromRam(Unit& unit);
 // Lets units that restart come back when their time has come.

@@ -99,7 +99,6 @@ bool parseBytes(std::string_view text, uint8_t* out, size_t count, char sign, bo
 }
 
 constexpr const char* returnNames[] = {"back", "same", "never", "loader"};
-constexpr uint64_t usualReturn = 4000 * millisecond;
 
 int32_t setRestart(Unit& unit, std::string_view value) {
   for (size_t i = 0; i < std::size(returnNames); i++) {
@@ -206,7 +205,6 @@ int32_t identitySet(Unit& unit, const Key& key, std::string_view value) {
 
 int32_t identityGet(Unit& unit, const Key& key, std::string& out) {
   if (key.port >= 0 || !key.rest.empty()) return NotExist;
-  const uint8_t* m = unit.mac;
   if (key.name == "type") {
     out = format("%d", unit.type);
   } else if (key.name == "family") {
@@ -214,7 +212,7 @@ int32_t identityGet(Unit& unit, const Key& key, std::string& out) {
   } else if (key.name == "ident") {
     out = format("0x%04x", unit.identifier);
   } else if (key.name == "mac") {
-    out = format("%02x:%02x:%02x:%02x:%02x:%02x", m[0], m[1], m[2], m[3], m[4], m[5]);
+    out = macText(unit.mac);
   } else if (key.name == "usb") {
     out = format("%d", unit.usb);
   } else if (key.name == "portmap") {

@@ -265,11 +265,7 @@ Unit* unitNamed(std::string_view name) {
   const bool byMac = name.find(':') != name.npos;
   for (uint32_t i = 0; i < unitCount(); i++) {
     Unit& unit = unitAt(i);
-    const uint8_t* m = unit.mac;
-    if (byMac ? name == format("%02x:%02x:%02x:%02x:%02x:%02x", m[0], m[1], m[2], m[3], m[4], m[5])
-              : name == unit.name) {
-      return &unit;
-    }
+    if (byMac ? name == macText(unit.mac) : name == unit.name) return &unit;
   }
   return nullptr;
 }

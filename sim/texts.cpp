@@ -17,6 +17,10 @@ std::string format(const char* pattern, ...) {
   return text;
 }
 
+std::string macText(const uint8_t* m) {
+  return format("%02x:%02x:%02x:%02x:%02x:%02x", m[0], m[1], m[2], m[3], m[4], m[5]);
+}
+
 bool parseNumber(std::string_view text, int64_t& out) {
   const std::string copy(text);
   if (copy.empty() || std::isspace(uint8_t(copy[0]))) return false;

@@ -14,3 +14,5 @@ int parseHex(std::string_view text, uint8_t* out, size_t room);
 // Splits at a sign; empty parts are kept.
 std::vector<std::string_view> split(std::string_view text, char at);
 std::string format(const char* pattern, ...) __attribute__((format(printf, 1, 2)));
+// "aa:bb:cc:dd:ee:ff"
+std::string macText(const uint8_t* mac);
