@@ -111,10 +111,6 @@ export function payloadOfEtype(
   const dissector = sets.proto.etype.get(type) ?? own(type, end - at) ?? sets.more.etype.get(type);
   if (dissector) {
     dissector(ctx, at, end);
-  } else if (type === 0x88f7) {
-    sets.core.ptp(ctx, at, end);
-  } else if (type === 0x6558) {
-    ethernet(ctx, at, end);
   } else {
     pushNamed(ctx, nameOf(ETYPE, type), at, end);
   }
@@ -135,6 +131,10 @@ function own(type: number, size: number): Dissector | undefined {
     case 0x0806:
     case 0x8035:
       return arp;
+    case 0x88f7:
+      return sets.core.ptp;
+    case 0x6558:
+      return ethernet;
     default:
       return undefined;
   }
