@@ -6,11 +6,13 @@ import { buildSimulatedUnits } from "./lib/library.mjs";
 import { ensureModules, ensureSystem, ROOT, run } from "./lib/prepare.mjs";
 
 const tool = (name) => join(ROOT, "node_modules/.bin", name);
+/** Each program is compiled with what it has. */
+const PROJECTS = ["tsconfig.window.json", "tsconfig.host.json", "tsconfig.pagetests.json"];
 const report = join(ROOT, "dist/test-report.json");
 
 ensureSystem("browser", "compiler", "tshark", "pdf", "chineseFont");
 ensureModules();
-run(tool("tsc"), ["--noEmit"]);
+for (const project of PROJECTS) run(tool("tsc"), ["-p", project]);
 run(tool("biome"), ["check", "--error-on-warnings"]);
 await bundle();
 buildSimulatedUnits();

@@ -11,7 +11,7 @@
 import { closeSync, mkdirSync, openSync } from "node:fs";
 import { constants, homedir } from "node:os";
 import { join } from "node:path";
-import { koffi } from "../main/capture/native.ts";
+import { koffi } from "./native.ts";
 
 interface Lock {
   /** Never waits. */

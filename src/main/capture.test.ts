@@ -4,8 +4,8 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { koffi } from "../core/native.ts";
 import type { DeviceFeatures, PortSpeed } from "../core/shared/unitrecords.ts";
-import { koffi } from "./capture/native.ts";
 import * as capture from "./capture.ts";
 
 /** The handles of the simulated fleet: two 10 Gb/s units, the second as generator, and others. */

@@ -2,7 +2,7 @@
 
 import type { CDPSession } from "puppeteer-core";
 import { messageOf } from "../core/shared/failure.ts";
-import { BYTES, ORIGIN, type PortCall, type PortMessage } from "./page/port.ts";
+import { BYTES, ORIGIN, type PortCall, type PortMessage } from "./page/messages.ts";
 
 export interface Bridge {
   /** Reaches the page that is loaded, if any. */

@@ -7,8 +7,9 @@ import { mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, extname, join, parse, resolve, sep } from "node:path";
 import type { Bridge } from "./bridge.ts";
-import type { Entry, FileDialogRequest, Listing, Place, Target } from "./page/filedialog.ts";
-import type { FileFilter, ShellDialogs, ShellPaths } from "./shell.ts";
+import type { FileFilter } from "./filefilter.ts";
+import type { Entry, FileDialogRequest, Listing, Place, Target } from "./page/messages.ts";
+import type { ShellDialogs, ShellPaths } from "./shell.ts";
 
 export interface FileDialogs extends ShellDialogs {
   attach(desk: Bridge): void;

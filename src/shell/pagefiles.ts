@@ -3,7 +3,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
 import type { CDPSession, Protocol } from "puppeteer-core";
-import { ORIGIN } from "./page/port.ts";
+import { ORIGIN } from "./page/messages.ts";
 
 const TYPES: Readonly<Record<string, string>> = {
   ".html": "text/html; charset=utf-8",

@@ -4,6 +4,7 @@
  */
 
 import type { ChildProcess } from "node:child_process";
+import type { FileFilter } from "./filefilter.ts";
 
 export interface Shell {
   readonly paths: ShellPaths;
@@ -48,12 +49,6 @@ export interface ShellTheme {
   /** Answers once the window follows it. */
   setSource(source: ThemeSource): Promise<void>;
   onChange(listener: (dark: boolean) => void): void;
-}
-
-export interface FileFilter {
-  readonly name: string;
-  /** Without the dot; "*" is every file. */
-  readonly extensions: readonly string[];
 }
 
 /** Every dialog is modal to the window. */

@@ -7,7 +7,7 @@ import { appRoot } from "../core/approot.ts";
 import { openBridge } from "./bridge.ts";
 import { launchBrowser } from "./browser.ts";
 import type { FileDialogs } from "./dialogs.ts";
-import { ORIGIN } from "./page/port.ts";
+import { ORIGIN } from "./page/messages.ts";
 import { servePageFiles } from "./pagefiles.ts";
 import type { ShellWindow, WindowOptions, WindowState, WindowStateEvent } from "./shell.ts";
 import type { BrowserTheme } from "./theme.ts";

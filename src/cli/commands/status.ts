@@ -1,4 +1,5 @@
 import { capsOf, legend } from "../../core/caps.ts";
+import { DROPPED_SLOT, PORT_SLOTS } from "../../core/shared/counters.ts";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
 import { fpgaText } from "../../core/shared/versions.ts";
 import * as capture from "../../main/capture.ts";
@@ -124,12 +125,16 @@ function statistics({ opts }: Call): Answer {
   const counters = control.counters(unit.handle);
   if (!counters) return die("the device did not answer for its statistics");
   const softwareDropped = control.dropped(unit.handle);
-  const ports = [0, 1].map((port) => {
-    const base = 5 + 5 * port;
-    const [frames = 0, crcErrors = 0, bytes = 0, under64 = 0, over1518 = 0] = counters.slice(base);
-    return { port: letter(port), frames, bytes, crcErrors, under64, over1518 };
-  });
-  const hardwareDropped = counters[15] ?? 0;
+  const at = (slot: number) => counters[slot] ?? 0;
+  const ports = PORT_SLOTS.map((slots, port) => ({
+    port: letter(port),
+    frames: at(slots.valid),
+    bytes: at(slots.bytes),
+    crcErrors: at(slots.crcErrors),
+    under64: at(slots.under64),
+    over1518: at(slots.over1518),
+  }));
+  const hardwareDropped = at(DROPPED_SLOT);
   const lines = ports.map(
     ({ port, frames, bytes, crcErrors, under64, over1518 }) =>
       `\tPort ${port} : ${num(frames)} frames, ${num(bytes)} bytes, ${num(crcErrors)} CRC ` +

@@ -143,7 +143,7 @@ export interface Reading extends MicroburstReading {
   cableTest?: PerPort<CableTestReading | null>;
   cableTestRunning?: boolean;
   linkClock?: PerPort<LinkClockReading>;
-  /** The counter bank: 16 counters, one layout for every model. */
+  /** The counter bank: `counters.ts` names its slots. */
   counters?: readonly number[] | null;
   countersAt?: number;
   /** The unit's own time of the counter latch, ns. */

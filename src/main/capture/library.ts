@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
+import { koffi } from "../../core/native.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { installCallLog } from "./calllog.ts";
 import {
@@ -15,7 +16,6 @@ import {
   OPTIONAL,
   REQUIRED,
 } from "./functions.ts";
-import { koffi } from "./native.ts";
 
 /** The bound functions; absent until a library is bound. */
 export let fn: Functions | undefined;

@@ -5,7 +5,7 @@
  */
 
 import type { TypeObject } from "koffi";
-import { koffi } from "./native.ts";
+import { koffi } from "../../core/native.ts";
 
 interface Scalars {
   bool: boolean;

@@ -8,6 +8,7 @@ import { readFileSync } from "node:fs";
 import { arch, platform, release } from "node:os";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
+import { PORT_SLOTS } from "../../core/shared/counters.ts";
 import type { PerPort, Reading, TimingStatus } from "../../core/shared/reading.ts";
 import { shownVersion } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
@@ -174,7 +175,7 @@ export function pushCaptureStats(entry: UnitEntry, handle: number, reading: Read
 
 /** The counts since the capture's first second, which is their zero. */
 function sinceStart(entry: UnitEntry, counters: Reading["counters"]): PortCounts {
-  if (!counters || counters.length < 15) {
+  if (!counters) {
     return { received: [0, 0], accepted: [0, 0], dropped: [null, null] };
   }
   const counts = portCounts(entry, counters);
@@ -199,10 +200,11 @@ function sinceStart(entry: UnitEntry, counters: Reading["counters"]): PortCounts
 function portCounts({ info }: UnitEntry, counters: readonly number[]): PortCounts {
   const at = (slot: number) => counters[slot] ?? 0;
   const perPort = !info.tenG || (info.fpga ?? 0) >= PORT_DROPS_FPGA;
+  const [a, b] = PORT_SLOTS;
   return {
-    received: [at(5) + at(6), at(10) + at(11)],
-    accepted: [at(5), at(10)],
-    dropped: perPort ? [at(0), at(1)] : [null, null],
+    received: [at(a.valid) + at(a.crcErrors), at(b.valid) + at(b.crcErrors)],
+    accepted: [at(a.valid), at(b.valid)],
+    dropped: perPort ? [at(a.dropped), at(b.dropped)] : [null, null],
   };
 }
 

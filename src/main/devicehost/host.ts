@@ -1,7 +1,7 @@
 /** What the host process has one of: its channel, its clock, and the guard its timers run in. */
 
+import { koffi } from "../../core/native.ts";
 import { messageOf } from "../../core/shared/failure.ts";
-import { koffi } from "../capture/native.ts";
 import type { HostMessage } from "./messages.ts";
 
 export const HOST_START = Date.now();

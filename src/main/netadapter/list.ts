@@ -1,6 +1,6 @@
 /** The machine's network adapters, straight from Windows: milliseconds instead of seconds. */
 
-import { koffi } from "../capture/native.ts";
+import { koffi } from "../../core/native.ts";
 
 export interface NetConnection {
   readonly name: string;

@@ -3,6 +3,7 @@
  * under the history charts shows. It is kept for every unit, whether a page shows it or not.
  */
 
+import { DROPPED_SLOT } from "../../core/shared/counters.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { capturePlace } from "./lastcapture.ts";
@@ -127,7 +128,7 @@ function record(log: CaptureLog, before: Moment | null, now: Moment, mask: numbe
 /** The unit and the driver count for the Manager's capture, the driver alone for another's. */
 function dropsOf({ counters, dropped, captureState }: Reading, mine: boolean): number | null {
   if (mine) {
-    const hardware = counters?.[15];
+    const hardware = counters?.[DROPPED_SLOT];
     return hardware === undefined && dropped === undefined
       ? null
       : (hardware ?? 0) + (dropped ?? 0);

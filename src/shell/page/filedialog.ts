@@ -1,53 +1,12 @@
 /** The file dialog, drawn over the page: files to open, a name to save under, or a folder. */
 
 import { messageOf } from "../../core/shared/failure.ts";
-import type { FileFilter } from "../shell.ts";
 import { make } from "./element.ts";
 import styles from "./filedialog.css";
 import { createFileList } from "./filelist.ts";
+import type { Entry, FileDialogRequest, Listing, Place, Target } from "./messages.ts";
 import type { Port } from "./port.ts";
 import { say } from "./words.ts";
-
-export interface Place {
-  readonly name: string;
-  readonly path: string;
-}
-
-export interface Entry extends Place {
-  readonly isFolder: boolean;
-  readonly size: number;
-  /** ms since the epoch. */
-  readonly modified: number;
-}
-
-export interface Listing {
-  readonly folder: string;
-  readonly trail: readonly Place[];
-  readonly places: readonly Place[];
-  readonly entries: readonly Entry[];
-}
-
-/** What a typed name stands for. */
-export interface Target extends Place {
-  readonly kind: "folder" | "file" | "nothing";
-  readonly folder: string;
-  /** Without an extension. */
-  readonly bare: boolean;
-}
-
-export interface FileDialogRequest {
-  readonly id: number;
-  readonly kind: "open" | "save" | "folder";
-  readonly title: string;
-  /** The word on the button. */
-  readonly confirm: string;
-  readonly several: boolean;
-  /** The name proposed to save under. */
-  readonly name: string;
-  readonly filters: readonly FileFilter[];
-  readonly listing: Listing;
-  readonly locale: string;
-}
 
 type KeyHandler = (event: KeyboardEvent) => void;
 

@@ -1,7 +1,7 @@
 /** The files of one folder as a list that mouse and keyboard choose from. */
 
 import { make } from "./element.ts";
-import type { Entry } from "./filedialog.ts";
+import type { Entry } from "./messages.ts";
 import { say } from "./words.ts";
 
 export interface FileListOptions {

@@ -3,30 +3,13 @@
  * it is taken out of the page's sight here, before any other script runs.
  */
 
-/** The made-up origin of the page: nothing on the network has this name. */
-export const ORIGIN = "https://window.invalid";
-
-/** What a byte buffer crosses as: a record with this one field, holding base64 text. */
-export const BYTES = "__b64";
+import { BYTES, ORIGIN, type PortCall, type PortMessage } from "./messages.ts";
 
 export interface Port {
   /** The answer to a call, or its failure. */
   call(method: string, payload?: unknown): Promise<unknown>;
   onPush(listener: (name: string, payload: unknown) => void): void;
 }
-
-/** From the page: a call; an empty text when the page can be spoken to. */
-export interface PortCall {
-  readonly call: number;
-  readonly method: string;
-  readonly payload?: unknown;
-}
-
-/** To the page. */
-export type PortMessage =
-  | { readonly call: number; readonly answer: unknown }
-  | { readonly call: number; readonly failure: string }
-  | { readonly push: string; readonly payload: unknown };
 
 interface Waiting {
   resolve(answer: unknown): void;

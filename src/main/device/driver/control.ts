@@ -1,12 +1,7 @@
+import { BANK_SIZE, DROPPED_SLOT, PORT_SLOTS } from "../../../core/shared/counters.ts";
 import type { PerPort } from "../../../core/shared/reading.ts";
 import type { PortStatistics } from "../../../core/shared/unitrecords.ts";
 import * as capture from "../../capture.ts";
-
-const BANK_SLOTS = 16;
-const BANK_DROPS_TOTAL = 15;
-/** Port A's five counters start here; port B's follow them. */
-const BANK_PORT_BASE = 5;
-const BANK_PORT_SLOTS = 5;
 
 /**
  * The one door between the device objects and the device library. A failed read answers null and a
@@ -100,18 +95,16 @@ export class ControlDevice {
 }
 
 function bankOf(ports: PerPort<PortStatistics>): number[] {
-  const bank = new Array<number>(BANK_SLOTS).fill(0);
-  ports.forEach((port, p) => {
-    const counters = [
-      port.totalValid,
-      port.crcError,
-      port.bytes,
-      port.lessThan64,
-      port.moreThan1518,
-    ];
-    bank.splice(BANK_PORT_BASE + BANK_PORT_SLOTS * p, counters.length, ...counters);
-    bank[p] = port.hardwareDropped;
-  });
-  bank[BANK_DROPS_TOTAL] = ports[0].hardwareDropped + ports[1].hardwareDropped;
+  const bank = new Array<number>(BANK_SIZE).fill(0);
+  for (const p of [0, 1] as const) {
+    const [port, slots] = [ports[p], PORT_SLOTS[p]];
+    bank[slots.valid] = port.totalValid;
+    bank[slots.crcErrors] = port.crcError;
+    bank[slots.bytes] = port.bytes;
+    bank[slots.under64] = port.lessThan64;
+    bank[slots.over1518] = port.moreThan1518;
+    bank[slots.dropped] = port.hardwareDropped;
+  }
+  bank[DROPPED_SLOT] = ports[0].hardwareDropped + ports[1].hardwareDropped;
   return bank;
 }

@@ -1,5 +1,6 @@
 /** Follows a unit's capture to disk through its readings: how fast it writes, what it loses. */
 
+import { DROPPED_SLOT } from "../../../../core/shared/counters.ts";
 import type { CaptureStatus, Reading } from "../../../../core/shared/reading.ts";
 
 export interface Drops {
@@ -30,7 +31,7 @@ export class CaptureProgress {
   /** `now` is in milliseconds, on any clock. Answers whether more frames were lost. */
   take({ counters, dropped, capture }: Reading, now: number): boolean {
     this.counted = {
-      hardware: counters?.[15] ?? this.counted.hardware,
+      hardware: counters?.[DROPPED_SLOT] ?? this.counted.hardware,
       software: dropped ?? this.counted.software,
     };
     this.failure = 0;

@@ -1,10 +1,8 @@
 /** A port's traffic from one reading of the unit's counters to the next. */
 
+import { PORT_SLOTS } from "../../../../core/shared/counters.ts";
 import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
 import { type PortIndex, portRateBps } from "../../ui/units.ts";
-
-/** In the counter bank: port A's five counters from here on, then port B's. */
-const PORT_COUNTERS = 5;
 
 /** Preamble and the gap after it: bytes on the wire that no counter of frames holds. */
 const AROUND_A_FRAME = 20;
@@ -36,13 +34,11 @@ export interface Interval {
 
 /** What a port has counted since an earlier bank, or since the unit started. */
 export function countsSince(bank: Bank, port: PortIndex, earlier: Bank | null): Counts {
-  const count = (k: number) => {
-    const slot = PORT_COUNTERS * (port + 1) + k;
-    return Math.max(0, (bank[slot] ?? 0) - (earlier?.[slot] ?? 0));
-  };
-  const [valid, lt64, gt1518] = [count(0), count(3), count(4)];
+  const slots = PORT_SLOTS[port];
+  const count = (slot: number) => Math.max(0, (bank[slot] ?? 0) - (earlier?.[slot] ?? 0));
+  const [valid, lt64, gt1518] = [count(slots.valid), count(slots.under64), count(slots.over1518)];
   const mid = Math.max(0, valid - lt64 - gt1518);
-  return { valid, invalid: count(1), bytes: count(2), lt64, mid, gt1518 };
+  return { valid, invalid: count(slots.crcErrors), bytes: count(slots.bytes), lt64, mid, gt1518 };
 }
 
 /** One reading's figures, each with the instant at which it was counted, in seconds. */
