@@ -129,3 +129,15 @@ it("dependencies point one way", () => {
   });
   expect(wrong).toEqual([]);
 });
+
+it("no page takes anything from another page", () => {
+  const pages = "src/renderer/js/pages/";
+  const pageOf = (path: string) => path.slice(pages.length).replace(/(\.ts|\/.*)$/, "");
+  const wrong = programs("src/renderer/js/pages").flatMap((file) =>
+    importsOf(file)
+      .filter((path) => path.startsWith(pages))
+      .filter((path) => ![pageOf(file), "unbuilt"].includes(pageOf(path)))
+      .map((path) => `${file} imports ${path}`),
+  );
+  expect(wrong).toEqual([]);
+});

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from "vitest";
 import type { CaptureState, Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { captureRuns, feedCaptureStrip } from "./capturestrip.ts";
-import { rememberCapture } from "./lastcapture.ts";
+import { rememberCapture } from "./diskcapture/place.ts";
 
 const MAC = "02:00:00:00:00:01";
 const START = 1_800_000_000;

@@ -6,7 +6,7 @@
 import { DROPPED_SLOT } from "../../core/shared/counters.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
-import { capturePlace } from "./lastcapture.ts";
+import { capturePlace } from "./diskcapture/place.ts";
 import { isSetBack } from "./setback.ts";
 
 export const STRIP_CLEAN = 1;

@@ -4,6 +4,7 @@
  */
 
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
+import type { FormCalls } from "./featureform.ts";
 
 /** What runs on each unit: two changes at once would put back each other's field. */
 const running = new Map<number, Promise<unknown>>();
@@ -31,3 +32,12 @@ async function rewrite(
   apply(features);
   return (await kelvane.featuresSet(id, features)) ? features : null;
 }
+
+/** For a page's form over the features that it owns. */
+export const featureCalls = (id: number): FormCalls<DeviceFeatures> => ({
+  what: "features",
+  get: () => kelvane.featuresGet(id),
+  getSaved: () => kelvane.featuresGetSaved(id),
+  update: (put) => updateFeatures(id, put),
+  save: () => kelvane.featuresSave(id),
+});

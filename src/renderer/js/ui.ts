@@ -43,6 +43,7 @@ export {
   rememberSaved,
   type SavedKind,
 } from "./ui/saved.ts";
+export { amountField, countField, frow, numberIn, switchLine } from "./ui/settings.ts";
 export { type TableHeader, type TableRow, table } from "./ui/table.ts";
 export { type ChartTheme, themeColors } from "./ui/theme.ts";
 export { setTip } from "./ui/tooltip.ts";

@@ -1,8 +1,9 @@
 /** Sets up, starts and watches a unit's capture to disk. */
 
 import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
-import { loadCaptureConfig, saveCaptureConfig } from "../captureconfig.ts";
 import { createCapturePlan } from "../captureplan.ts";
+import { loadCaptureConfig, saveCaptureConfig } from "../diskcapture/config.ts";
+import { startCapture } from "../diskcapture/start.ts";
 import { notGenerator } from "../opts.ts";
 import type { CapturePage, PageContext, PageSignal } from "../types.ts";
 import { card, cardTitle, el, row } from "../ui.ts";
@@ -10,7 +11,6 @@ import { createFiles } from "./capture/files.ts";
 import { createFormat } from "./capture/format.ts";
 import { createMarker } from "./capture/marker.ts";
 import { createOutput } from "./capture/output.ts";
-import { startCapture } from "./capture/start.ts";
 import { createStatus } from "./capture/status.ts";
 
 /** How long a start or stop may take to show in a reading. */

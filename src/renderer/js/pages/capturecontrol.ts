@@ -1,13 +1,13 @@
 /** All units on one screen, started and stopped together. */
 
 import { messageOf } from "../../../core/shared/failure.ts";
+import { batchConfigs } from "../diskcapture/names.ts";
+import { startCapture } from "../diskcapture/start.ts";
 import { t } from "../i18n.ts";
 import { shortfalls } from "../requires.ts";
 import type { BatchContext, BatchView, DeviceRecord } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
 import { card, el, sectionTitle, subtitle, table } from "../ui.ts";
-import { startCapture } from "./capture/start.ts";
-import { batchConfigs } from "./capturecontrol/configs.ts";
 import {
   createUnitRow,
   isGenerator,

@@ -6,6 +6,7 @@ import { shortNumber } from "../chart/numbers.ts";
 import { t } from "../i18n.ts";
 import { facts, note, table } from "../report/blocks.ts";
 import type { Page, PageContext } from "../types.ts";
+import { bytesText } from "../ui/figures.ts";
 import {
   card,
   cardTitle,
@@ -18,7 +19,6 @@ import {
   setText,
   subtitle,
 } from "../ui.ts";
-import { bytesText } from "./capture/figures.ts";
 import { duration } from "./dashboard/duration.ts";
 import { Engine } from "./dashboard/engine.ts";
 

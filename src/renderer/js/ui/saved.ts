@@ -6,7 +6,7 @@
 import type { DeviceInfo } from "../../../core/shared/devices.ts";
 import { readStored, writeStored } from "../storage.ts";
 
-type Unit = Partial<Pick<DeviceInfo, "mac" | "name">> | null | undefined;
+export type Unit = Partial<Pick<DeviceInfo, "mac" | "name">> | null | undefined;
 
 /** Which of a unit's records: its features, or one of its three filters. */
 export type SavedKind = "features" | "types" | "field" | "dpi";
@@ -25,6 +25,10 @@ function pick(record: object, fields?: readonly string[]): object {
   if (!fields) return record;
   return Object.fromEntries(Object.entries(record).filter(([name]) => fields.includes(name)));
 }
+
+/** Compares the given fields, or all of them. */
+export const sameRecord = (a: object, b: object, fields?: readonly string[]): boolean =>
+  canon(pick(a, fields)) === canon(pick(b, fields));
 
 /** Called after a Save whose write and save both went through, with what the unit then held. */
 export function rememberSaved(
@@ -47,7 +51,7 @@ export function matchesSaved(
   try {
     const saved: unknown = JSON.parse(text);
     if (typeof saved !== "object" || saved === null) return null;
-    return canon(pick(saved, fields)) === canon(pick(record, fields));
+    return sameRecord(saved, record, fields);
   } catch {
     return null; // not a text of ours
   }
@@ -63,7 +67,7 @@ export async function differsFromSaved(
 ): Promise<boolean | null> {
   if (!live) return null;
   const saved = await askDevice().catch(() => null);
-  if (saved) return canon(pick(saved, fields)) !== canon(pick(live, fields));
+  if (saved) return !sameRecord(saved, live, fields);
   const same = matchesSaved(unit, what, live, fields);
   return same === null ? null : !same;
 }

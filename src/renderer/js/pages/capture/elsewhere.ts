@@ -2,8 +2,8 @@
 
 import type { CaptureStateReading } from "../../../../core/shared/reading.ts";
 import { t } from "../../i18n.ts";
+import { grouped } from "../../ui/figures.ts";
 import { confirmDialog, el, setText, table, whileDisabled } from "../../ui.ts";
-import { grouped } from "./figures.ts";
 
 const COUNTS = ["received", "accepted", "dropped"] as const;
 

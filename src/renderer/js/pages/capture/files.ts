@@ -2,8 +2,7 @@
 
 import type { CaptureConfig } from "../../../../core/shared/captureconfig.ts";
 import type { PlanConfig } from "../../captureplan/plan.ts";
-import { card, cardTitle } from "../../ui.ts";
-import { amountField, countField, numberIn, setting, switchLine } from "./settings.ts";
+import { amountField, card, cardTitle, countField, frow, numberIn, switchLine } from "../../ui.ts";
 
 type FileSettings = Pick<
   CaptureConfig,
@@ -42,7 +41,7 @@ export function createFiles(onChange: () => void) {
     changed,
   );
   const size = amountField(SIZES, 2 ** 20, Number.MAX_SAFE_INTEGER, changed);
-  const sizeRow = setting("    File size", null, size.controls);
+  const sizeRow = frow("    File size", null, size.controls);
   const byTime = switchLine(
     "New file after a duration",
     "Close the file and open the next one after this much time.",
@@ -50,7 +49,7 @@ export function createFiles(onChange: () => void) {
     changed,
   );
   const duration = amountField(DURATIONS, 3600, 2 ** 32 - 1, changed);
-  const durationRow = setting("    File duration", null, duration.controls);
+  const durationRow = frow("    File duration", null, duration.controls);
   const align = switchLine(
     "    New file at each absolute time interval",
     "File boundaries fall on round clock times: a capture started at 10:44 with one-hour files closes the first at 11:00, then 12:00, and so on. Only for a pure duration split - a size limit can close a file early, so it disables the alignment.",
@@ -68,7 +67,7 @@ export function createFiles(onChange: () => void) {
     },
   );
   const stopCount = countField(MOST_FILES, changed);
-  const stopRow = setting("    Number of files", null, stopCount);
+  const stopRow = frow("    Number of files", null, stopCount);
   const ring = switchLine(
     "Ring buffer",
     "Keep only the most recent files: when the count is reached, the oldest file is deleted to make room for the next one.",
@@ -79,7 +78,7 @@ export function createFiles(onChange: () => void) {
     },
   );
   const ringCount = countField(MOST_FILES, changed);
-  const ringRow = setting("    Number of files", null, ringCount);
+  const ringRow = frow("    Number of files", null, ringCount);
 
   const chosen = () => ({
     split: split.input.checked,

@@ -2,22 +2,14 @@
 
 import type { CaptureConfig } from "../../../../core/shared/captureconfig.ts";
 import type { DeviceFeatures } from "../../../../core/shared/unitrecords.ts";
-import { updateFeatures } from "../../features.ts";
+import { createFeatureForm } from "../../featureform.ts";
+import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
 import { has, OPT } from "../../opts.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext } from "../../types.ts";
-import {
-  card,
-  cardTitle,
-  differsFromSaved,
-  el,
-  rememberSaved,
-  saveButton,
-  setText,
-} from "../../ui.ts";
+import { card, cardTitle, el, frow, saveButton, setText, switchLine } from "../../ui.ts";
 import { FIXED_SLICE, FIXED_SLICING, OWNED, SWITCHES } from "./features.ts";
-import { setting, switchLine } from "./settings.ts";
 import { createTimestampPlugin } from "./timestampplugin.ts";
 
 type FormatSettings = Pick<CaptureConfig, "rawFrame" | "stats" | "microburst">;
@@ -26,10 +18,6 @@ export function createFormat(context: PageContext) {
   const id = context.deviceId();
   const device = context.device();
   const cutsAnywhere = () => has(device, OPT.SLICING);
-  /** As the unit last told or took them. */
-  let features: DeviceFeatures | null = null;
-  /** Counts what the user changed, so that an older answer never undoes it. */
-  let edits = 0;
 
   const plugin = createTimestampPlugin(() => context.openHome());
   const switches = SWITCHES.map(({ field, label, help }) => {
@@ -47,8 +35,8 @@ export function createFormat(context: PageContext) {
   });
   const slicing = switches.find(({ field }) => field === "Slicing");
   const length = el("input", { type: "number", value: 0, min: 0, max: 65535 });
-  for (const moment of ["input", "change"]) length.addEventListener(moment, () => edited());
-  const lengthRow = setting("Slice length (bytes):", null, length);
+  for (const moment of ["input", "change"]) length.addEventListener(moment, () => form.edited());
+  const lengthRow = frow("Slice length (bytes):", null, length);
   lengthRow.classList.add("sub");
 
   const rawFrames = switchLine(
@@ -71,21 +59,33 @@ export function createFormat(context: PageContext) {
     class: "setting-note",
     text: "Needs a newer Kelvane driver on this computer.",
   });
-  const save = saveButton("Save", saveFeatures);
+  const save = saveButton("Save", async () => {
+    keepSomething();
+    return (await form.change(put)) && (await form.keep());
+  });
   const refusal = el("span", { class: "bad", role: "status" });
+  const answered = (well: boolean) =>
+    setText(refusal, well ? "" : t("The device refused the change."));
+  const form = createFeatureForm(device, featureCalls(id), {
+    owned: OWNED,
+    show,
+    put,
+    light: save.dirty,
+    answered,
+  });
 
   const sliceLength = () => (cutsAnywhere() ? Math.trunc(Number(length.value)) || 0 : 0);
 
   /** Until the unit has told its settings, only what was switched on here is known of them. */
   function put(into: DeviceFeatures): void {
+    const told = form.applied() !== null;
     for (const { field, input } of switches) {
-      if (features || input.checked) into[field] = input.checked ? 1 : 0;
+      if (told || input.checked) into[field] = input.checked ? 1 : 0;
     }
-    if (features || slicing?.input.checked) into.SlicingLength = sliceLength();
+    if (told || slicing?.input.checked) into.SlicingLength = sliceLength();
   }
 
-  function take(told: DeviceFeatures): void {
-    features = told;
+  function show(told: DeviceFeatures): void {
     for (const { field, input } of switches) input.checked = told[field] === 1;
     length.value = String(told.SlicingLength ?? 0);
     arrange();
@@ -102,66 +102,28 @@ export function createFormat(context: PageContext) {
     }
   }
 
-  let comparison = 0;
-  async function compare(): Promise<void> {
-    const form = features && { ...features };
-    if (form) put(form);
-    const mine = ++comparison;
-    const saved = () => kelvane.featuresGetSaved(id);
-    const differs = await differsFromSaved(device, "features", form, saved, OWNED);
-    if (mine === comparison && differs !== null) save.dirty(differs);
-  }
-
-  function edited(): void {
-    edits++;
-    save.dirty(true);
-    void compare();
-  }
-
-  /** The whole form goes to the unit; null when the unit did not take it. */
-  async function write(): Promise<DeviceFeatures | null> {
-    const taken = await updateFeatures(id, put).catch(() => null);
-    if (taken && features) features = taken;
-    else if (taken) take(taken);
-    setText(refusal, taken ? "" : t("The device refused the change."));
-    return taken;
-  }
-
   async function applyLive(): Promise<void> {
     keepSomething();
-    edited();
     arrange();
-    if (await write()) await compare();
+    form.edited();
+    await form.change(put);
   }
 
-  async function saveFeatures(): Promise<boolean> {
-    keepSomething();
-    if (!(await write())) return false;
-    if (!(await kelvane.featuresSave(id))) {
-      setText(refusal, t("The device refused the change."));
-      return false;
-    }
-    rememberSaved(device, "features", await kelvane.featuresGet(id));
-    await compare();
-    return true;
-  }
-
+  /** Counts the switch's turns, so that an older answer never undoes one. */
+  let turns = 0;
   async function applyRawFrames(on: boolean): Promise<void> {
-    edits++;
+    turns++;
     const taken = await kelvane.rawFrameSet(id, on).catch(() => null);
     if (!taken) rawFrames.input.checked = (await kelvane.rawFrameGet(id)) === true;
-    setText(refusal, taken ? "" : t("The device refused the change."));
+    answered(taken === true);
   }
 
   async function load(): Promise<void> {
-    const before = edits;
-    const [told, raw] = await Promise.all([kelvane.featuresGet(id), kelvane.rawFrameGet(id)]);
-    if (!told || edits !== before) return;
-    take(told);
+    const before = turns;
+    const [told, raw] = await Promise.all([form.load(), kelvane.rawFrameGet(id)]);
+    if (!told || turns !== before) return;
     rawFrames.input.checked = raw === true;
     rawFrames.input.disabled = raw === null;
-    setText(refusal, "");
-    await compare();
   }
 
   /** The driver may have been renewed since the page was last shown. */
@@ -209,9 +171,9 @@ export function createFormat(context: PageContext) {
     },
 
     async report(): Promise<FactsBlock | null> {
-      if (!features) await load();
-      if (!features) return null;
-      const told = features;
+      if (!form.applied()) await load();
+      const told = form.applied();
+      if (!told) return null;
       const cut = cutsAnywhere() ? told.SlicingLength : FIXED_SLICE;
       return facts(t("Capture settings"), [
         ...SWITCHES.map(

@@ -6,8 +6,7 @@ import { messageOf } from "../../../../core/shared/failure.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import type { DeviceRecord } from "../../types.ts";
-import { card, cardTitle, el, setText, whileDisabled } from "../../ui.ts";
-import { setting, switchLine } from "./settings.ts";
+import { card, cardTitle, el, frow, setText, switchLine, whileDisabled } from "../../ui.ts";
 
 type OutputSettings = Pick<CaptureConfig, "directory" | "pattern" | "localTime" | "cacheBytes">;
 
@@ -76,19 +75,19 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
 
   const root = card(
     cardTitle("OUTPUT"),
-    setting("Capture directory", "Folder the capture files are written to.", [
+    frow("Capture directory", "Folder the capture files are written to.", [
       directory,
       browse,
       openFolder,
     ]),
     el("div", { class: "folder-more" }, note, openNewest, openLive),
-    setting(
+    frow(
       "File name pattern",
       "%N is the file counter; %Y %M %D %H %m %s insert the date and time of the file creation.",
       [pattern, reset],
     ),
     localTime.row,
-    setting("Memory buffer", "RAM kept between the device and the disk to absorb write bursts.", [
+    frow("Memory buffer", "RAM kept between the device and the disk to absorb write bursts.", [
       buffer,
       bufferSize,
     ]),

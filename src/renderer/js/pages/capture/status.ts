@@ -5,10 +5,10 @@ import { RESULT } from "../../../../core/shared/results.ts";
 import { t } from "../../i18n.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageSignal } from "../../types.ts";
+import { bytesText, grouped } from "../../ui/figures.ts";
 import { hideTooltip, showTooltip } from "../../ui/tooltip.ts";
 import { bitsText, card, cardTitle, chip, el, setChip, setText } from "../../ui.ts";
 import { createElsewhere } from "./elsewhere.ts";
-import { bytesText, grouped } from "./figures.ts";
 import { CaptureProgress, totalOf } from "./progress.ts";
 
 const ROWS = [

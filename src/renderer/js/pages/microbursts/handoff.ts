@@ -1,6 +1,6 @@
 /** From picked bursts to their packets in Wireshark. */
 
-import { capturePlace } from "../../lastcapture.ts";
+import { capturePlace } from "../../diskcapture/place.ts";
 import type { DeviceRecord } from "../../types.ts";
 import type { Picked, SenderLine } from "./rows.ts";
 

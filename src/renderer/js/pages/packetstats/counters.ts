@@ -2,8 +2,8 @@
 
 import type { PerPort } from "../../../../core/shared/reading.ts";
 import { fixed } from "../../locale.ts";
+import { grouped } from "../../ui/figures.ts";
 import { bitsText, type PortIndex } from "../../ui/units.ts";
-import { grouped } from "../capture/figures.ts";
 import { type Bank, type Counts, countsSince, type Interval } from "./traffic.ts";
 
 export interface Counters {

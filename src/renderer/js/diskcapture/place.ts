@@ -1,8 +1,8 @@
 /** What each unit's last capture to disk was started with: where its files are found again. */
 
-import type { CaptureConfig } from "../../core/shared/captureconfig.ts";
-import { loadCaptureConfig } from "./captureconfig.ts";
-import { readStored, writeStored } from "./storage.ts";
+import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
+import { readStored, writeStored } from "../storage.ts";
+import { loadCaptureConfig } from "./config.ts";
 
 export type CapturePlace = Pick<CaptureConfig, "directory" | "pattern">;
 

@@ -1,10 +1,10 @@
 /** The one way the window starts a capture to disk. */
 
-import { type CaptureConfig, DEFAULT_PATTERN } from "../../../../core/shared/captureconfig.ts";
-import { messageOf } from "../../../../core/shared/failure.ts";
-import { rememberCapture } from "../../lastcapture.ts";
-import type { DeviceRecord } from "../../types.ts";
-import { freePattern } from "../capturecontrol/configs.ts";
+import { type CaptureConfig, DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
+import { messageOf } from "../../../core/shared/failure.ts";
+import type { DeviceRecord } from "../types.ts";
+import { freePattern } from "./names.ts";
+import { rememberCapture } from "./place.ts";
 
 /** Answers why the capture was refused; null when it runs. */
 export async function startCapture(

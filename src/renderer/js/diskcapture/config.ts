@@ -1,7 +1,7 @@
 /** What each unit's captures to disk are set to: kept by MAC, across restarts. */
 
-import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
-import { readStored, writeStored } from "./storage.ts";
+import { type CaptureConfig, DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
+import { readStored, writeStored } from "../storage.ts";
 
 const MEGABYTE = 2 ** 20;
 

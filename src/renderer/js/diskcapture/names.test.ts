@@ -1,9 +1,9 @@
 import { expect, it } from "vitest";
-import type { CaptureConfig } from "../../../../core/shared/captureconfig.ts";
-import { defaultCaptureConfig, loadCaptureConfig, saveCaptureConfig } from "../../captureconfig.ts";
-import { rememberCapture } from "../../lastcapture.ts";
-import type { DeviceRecord } from "../../types.ts";
-import { batchConfigs, freePattern, unitTag } from "./configs.ts";
+import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
+import type { DeviceRecord } from "../types.ts";
+import { defaultCaptureConfig, loadCaptureConfig, saveCaptureConfig } from "./config.ts";
+import { batchConfigs, freePattern, unitTag } from "./names.ts";
+import { rememberCapture } from "./place.ts";
 
 const DEFAULT = "capture_%N_%Y%M%D%H%m%s.pcapng";
 

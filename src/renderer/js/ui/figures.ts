@@ -1,4 +1,4 @@
-import { fixed } from "../../locale.ts";
+import { fixed } from "../locale.ts";
 
 /** Frame counts look the same everywhere: in threes, whatever the system's way is. */
 export const grouped = (count: number) => count.toLocaleString("fr-FR");

@@ -1,11 +1,15 @@
 /** Lines of settings, and the controls that hold a number. */
 
-import { el, help, type Option, rowFlips, select, switchInput, toggle } from "../../ui.ts";
+import { help, type Option, rowFlips, select, switchInput, toggle } from "./controls.ts";
+import { el } from "./element.ts";
 
 type Control = HTMLElement | readonly HTMLElement[];
 
-/** `label` begins with blanks where the line belongs to the one above it. */
-export function setting(
+/**
+ * One setting: its words at the left, its control at the right. A click anywhere on the line flips a
+ * switch. `label` begins with blanks where the line belongs to the one above it.
+ */
+export function frow(
   label: string,
   helpText: string | (() => string) | null,
   control: Control,
@@ -13,25 +17,26 @@ export function setting(
   const words = el("span", { text: label });
   const controls = [control].flat();
   for (const each of controls) {
-    if (each.matches("input, select"))
-      each.setAttribute("aria-label", (words.textContent ?? "").trim());
+    const named = each.matches(".toggle") ? switchInput(each) : each;
+    if (named.matches("input, select"))
+      named.setAttribute("aria-label", (words.textContent ?? "").trim());
   }
-  return el(
+  const line = el(
     "div",
     { class: label.startsWith(" ") ? "setting sub" : "setting" },
     el("span", { class: "setting-label" }, words, helpText && help(helpText)),
     controls,
   );
+  const [only] = controls;
+  return only?.matches(".toggle") && controls.length === 1 ? rowFlips(line, only) : line;
 }
 
 export interface SwitchLine {
   readonly row: HTMLDivElement;
   /** Its `checked` is the setting. */
   readonly input: HTMLInputElement;
-  readonly words: HTMLElement;
 }
 
-/** A click anywhere on the line flips its switch. */
 export function switchLine(
   label: string,
   helpText: string | (() => string) | null,
@@ -39,11 +44,7 @@ export function switchLine(
   onChange: (on: boolean) => void = () => {},
 ): SwitchLine {
   const made = toggle(null, on, onChange);
-  const row = setting(label, helpText, made);
-  const words = row.querySelector(".setting-label > span") as HTMLElement;
-  const input = switchInput(made);
-  input.setAttribute("aria-label", (words.textContent ?? "").trim());
-  return { row: rowFlips(row, made), input, words };
+  return { row: frow(label, helpText, made), input: switchInput(made) };
 }
 
 /** A count, from one up to the most that the capture engine can hold. */

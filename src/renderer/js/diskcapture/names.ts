@@ -1,10 +1,10 @@
 /** What several units are started with together: no two of them may write to one file. */
 
-import { type CaptureConfig, DEFAULT_PATTERN } from "../../../../core/shared/captureconfig.ts";
-import { defaultCaptureConfig, loadCaptureConfig } from "../../captureconfig.ts";
-import { type CapturePlace, lastCapture } from "../../lastcapture.ts";
-import { notGenerator } from "../../opts.ts";
-import type { DeviceRecord } from "../../types.ts";
+import { type CaptureConfig, DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
+import { notGenerator } from "../opts.ts";
+import type { DeviceRecord } from "../types.ts";
+import { defaultCaptureConfig, loadCaptureConfig } from "./config.ts";
+import { type CapturePlace, lastCapture } from "./place.ts";
 
 type Named = Pick<DeviceRecord, "id" | "mac" | "alias">;
 
