@@ -4,6 +4,7 @@
  * is put back after every such event, also when the unit comes back after a drop-out.
  */
 
+import type { HostOperation, HostOperations } from "../core/shared/bridge.ts";
 import type { DetectorChoice, DetectorStatus } from "../core/shared/microburst.ts";
 import type { PerPort } from "../core/shared/reading.ts";
 import * as device from "./device/index.ts";
@@ -27,9 +28,16 @@ export function stateOf(unit: Unit): DetectorChoice {
   return unit.features;
 }
 
+/** The features by the names that the window gives them. */
+const FEATURES = { microburst: setDetector } satisfies HostOperations<"feat", Unit>;
+
 /** Throws for a feature that no unit has. */
-export function set(unit: Unit, feature: string, port: number, on: boolean): DetectorChoice {
-  if (feature !== "microburst") throw new Error(`unknown feature ${feature}`);
+export const set: HostOperation<"featureSet", Unit> = (unit, feature, port, on) => {
+  if (!Object.hasOwn(FEATURES, feature)) throw new Error(`unknown feature ${feature}`);
+  return FEATURES[feature as keyof typeof FEATURES](unit, port, on);
+};
+
+function setDetector(unit: Unit, port: number, on: boolean): DetectorChoice {
   const state = stateOf(unit);
   const [a, b] = state.microburst;
   state.microburst = port ? [a, Boolean(on)] : [Boolean(on), b];

@@ -1,13 +1,6 @@
 /** The ready-made generator frames: sets, single-frame templates and tunnels. There are none yet. */
 
-import type { FrameSet, TemplateName, TemplateRow } from "../core/shared/bridge.ts";
-
-export interface FrameModifiers {
-  srcMode: number;
-  dstMode: number;
-  sportMode: number;
-  dportMode: number;
-}
+import type { FrameModifiers, FrameSet, TemplateName, TemplateRow } from "../core/shared/bridge.ts";
 
 /** A template's frame with its bytes, which only the way to the window makes text. */
 export interface TemplateFrame extends Omit<TemplateRow, "data"> {

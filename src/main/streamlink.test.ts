@@ -243,11 +243,11 @@ test("Link Scope bytes wait for their reader up to a bound, a whole drain at a t
     streamDrain(entry);
   }
   vi.unstubAllEnvs();
-  expect(entry.eyeParts?.map((part) => part[0])).toEqual([1, 2, 3, 4]);
-  expect([entry.eyeLen, entry.eyeGap ?? false]).toEqual([4 * 1024 * 1024, false]);
+  expect(entry.eye?.parts.map((part) => part[0])).toEqual([1, 2, 3, 4]);
+  expect([entry.eye?.length, entry.eye?.gap]).toEqual([4 * 1024 * 1024, false]);
   expect(readFileSync(file).length).toBe(entry.streamBytes);
 
   streamBlocks.mockReturnValueOnce(section(2, Buffer.alloc(8, 9), 2));
   streamDrain(entry);
-  expect([entry.eyeLen, entry.eyeGap]).toEqual([8, true]);
+  expect([entry.eye?.length, entry.eye?.gap]).toEqual([8, true]);
 });

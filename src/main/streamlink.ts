@@ -110,16 +110,30 @@ function dump(bytes: Uint8Array): void {
   }
 }
 
+/** The Link Scope's bytes that wait for their reader. */
+export interface EyeBytes {
+  parts: Buffer[];
+  length: number;
+  /** Some were lost in front of these. */
+  gap: boolean;
+}
+
 /** Keeps the Link Scope's bytes for the next reader that comes, up to a bound. */
 function keepEye(entry: UnitEntry, { data, gap }: { data: Buffer; gap: boolean }): void {
-  let parts = entry.eyeParts ?? [];
-  if (gap) {
-    parts = [];
-    entry.eyeGap = true;
+  if (gap || !entry.eye) entry.eye = { parts: [], length: 0, gap };
+  const { eye } = entry;
+  if (data.length > 0) eye.parts.push(data);
+  eye.length += data.length;
+  while (eye.length > EYE_KEEP_MAX && eye.parts.length > 1) {
+    eye.length -= eye.parts.shift()?.length ?? 0;
   }
-  if (data.length > 0) parts.push(data);
-  let length = parts.reduce((sum, part) => sum + part.length, 0);
-  while (length > EYE_KEEP_MAX && parts.length > 1) length -= parts.shift()?.length ?? 0;
-  entry.eyeParts = parts;
-  entry.eyeLen = length;
+}
+
+/** The Link Scope bytes that came beside the capture since the last read. */
+export function eyeRead(entry: UnitEntry): { data: Buffer; gap: boolean } | null {
+  if (!sectionsReady(entry)) return null;
+  streamDrain(entry);
+  const { parts = [], gap = false } = entry.eye ?? {};
+  entry.eye = undefined;
+  return { data: Buffer.concat(parts), gap };
 }

@@ -1,6 +1,8 @@
 /**
  * The window's bridge: every method with its arguments and answer, and in one table how its call
  * travels and who answers it. The bridge script, the handlers and the pages all read this file.
+ * A new method is its declaration, its route, and the operation or handler behind it: the compiler
+ * tells which of them is missing.
  */
 
 import type { CaptureConfig } from "./captureconfig.ts";
@@ -11,6 +13,7 @@ import type {
   DeviceFeatures,
   FieldFilterRecord,
   FirmwareImage,
+  GeneratorParameters,
   PatternFilterRecord,
   PortSpeed,
   SfpDom,
@@ -111,6 +114,14 @@ export interface TemplateRow {
   preamble: number;
 }
 
+/** How the addresses and ports of a set's frame change from frame to frame. */
+export interface FrameModifiers {
+  srcMode: number;
+  dstMode: number;
+  sportMode: number;
+  dportMode: number;
+}
+
 export interface TemplateName {
   id: string;
   name: string;
@@ -118,11 +129,18 @@ export interface TemplateName {
 }
 
 export interface TimeOptions {
-  /** The SNTP server. */
+  /** The NTP server's name or address. */
   host?: string;
-  /** The local address the request leaves from. */
+  /** The host's own address to send from, where only one of its networks reaches the server. */
   bind?: string;
 }
+
+/**
+ * Records of a unit that no page has read or given yet. The first page that does names its record in
+ * `unitrecords.ts`: until then the compiler lets nobody use it.
+ */
+type UnnamedAnswer = object;
+type UnnamedArgument = never;
 
 export interface BridgeMethods {
   featuresGet(id: number): DeviceFeatures | null;
@@ -159,15 +177,15 @@ export interface BridgeMethods {
   portsLinkStatus(id: number): Record<"rj45" | "phy" | "sfp", unknown> | null;
   portsSpeedGet(id: number): PerPort<PortSpeed> | null;
   portsSpeedSet(id: number, ports: PerPort<PortSpeed>): boolean | null;
-  portsEeeGet(id: number, port: number): Record<string, number> | null;
+  portsEeeGet(id: number, port: number): UnnamedAnswer | null;
   portsEeeSet(id: number, port: number, tech: number): boolean | null;
   portPower(id: number, port: number, on: boolean): boolean | null;
-  phyGenStart(id: number, port: number, config: Record<string, number>): boolean | null;
+  phyGenStart(id: number, port: number, config: UnnamedArgument): boolean | null;
   phyGenStartT1L(id: number, port: number, countCode: number, lengthBytes: number): boolean | null;
   phyGenStop(id: number, port: number): boolean | null;
-  phyGenStats(id: number): PerPort<Record<string, number | boolean>> | null;
+  phyGenStats(id: number): PerPort<UnnamedAnswer> | null;
   statsV1(id: number): StatisticsV1 | null;
-  cableDiag(id: number): Record<string, unknown> | null;
+  cableDiag(id: number): UnnamedAnswer | null;
   cableTdr(id: number, port: number): boolean | null;
   cableTest(id: number, port: number): { status: number[]; lengthMeters: number[] } | null;
   sfpModule(id: number, port: number): SfpModule | null;
@@ -180,7 +198,7 @@ export interface BridgeMethods {
   memCapStop(id: number): boolean | null;
   memCapRead(id: number): Uint8Array | null;
   eyeStreamRead(id: number): { data: Uint8Array; gap: boolean } | null;
-  eyeScanStart(id: number, scan: Record<string, unknown>): boolean | null;
+  eyeScanStart(id: number, scan: UnnamedArgument): boolean | null;
   eyeScanAbort(id: number): boolean | null;
   fpgaPeek(id: number, addr: number, len: number): number[] | null;
   fpgaPoke(id: number, addr: number, bytes: number[]): boolean | null;
@@ -192,22 +210,18 @@ export interface BridgeMethods {
     di: number,
   ): { data: number; timeout: boolean } | null;
 
-  xadcGet(id: number): Record<string, unknown> | null;
+  xadcGet(id: number): UnnamedAnswer | null;
   xadcClear(id: number): boolean | null;
-  gpsDetail(id: number): Record<string, unknown> | null;
-  syncGet(id: number): Record<string, unknown> | null;
-  syncSet(id: number, mode: number): Record<string, unknown> | null;
-  tsmonStart(
-    id: number,
-    cfg: Record<string, unknown>,
-    bins: number,
-  ): Record<string, unknown> | null;
-  tsmonStop(id: number, bins: number): Record<string, unknown> | null;
-  tsmonReset(id: number, bins: number): Record<string, unknown> | null;
-  tsmonGet(id: number, bins: number, span?: number): Record<string, unknown> | null;
+  gpsDetail(id: number): UnnamedAnswer | null;
+  syncGet(id: number): UnnamedAnswer | null;
+  syncSet(id: number, mode: string): UnnamedAnswer | null;
+  tsmonStart(id: number, cfg: UnnamedArgument, bins: number): UnnamedAnswer | null;
+  tsmonStop(id: number, bins: number): UnnamedAnswer | null;
+  tsmonReset(id: number, bins: number): UnnamedAnswer | null;
+  tsmonGet(id: number, bins: number, span?: number): UnnamedAnswer | null;
   diagEepromRead(id: number, offset: number, len: number): Uint8Array | null;
   diagEepromErase(id: number): boolean | null;
-  diagFlashErase(id: number, kind: string): boolean | null;
+  diagFlashErase(id: number, kind: "fx3" | "fpga"): boolean | null;
   t1lTestMode(id: number, port: number, mode: number): number | null;
   antennaDelayGet(id: number): number | null;
   antennaDelaySet(id: number, ns: number): boolean | null;
@@ -220,15 +234,15 @@ export interface BridgeMethods {
   pktgenLoad(
     id: number,
     port: number,
-    frames: GeneratorFrame[],
+    frames: (GeneratorParameters & { data: string })[],
     withFrames: boolean,
   ): boolean | null;
-  pktgenProfile(id: number, profile: Record<string, unknown>): boolean | null;
+  pktgenProfile(id: number, profile: UnnamedArgument): boolean | null;
   pktgenStart(id: number, port: number, gapWords: number, count: number): boolean | null;
   pktgenStop(id: number, port: number): boolean | null;
   pktgenRoute(id: number, mask: number): boolean | null;
   pktgenRouteGet(id: number): number | null;
-  pktgenPps(id: number): Record<string, number | boolean> | null;
+  pktgenPps(id: number): UnnamedAnswer | null;
   pktgenPpsSet(id: number, enable: boolean, leadNs: number): boolean | null;
   pktgenStatus(id: number, port: number): { running: boolean; sent: number } | null;
 
@@ -238,7 +252,7 @@ export interface BridgeMethods {
   pktgenTemplate(id: number, templateId: string): TemplateRow[] | null;
   pktgenWrap(id: number, kind: string, frame: string): string | null;
 
-  selfTestStart(id: number, options: Record<string, unknown>): { started: true } | null;
+  selfTestStart(id: number, options: UnnamedArgument): { started: true } | null;
   selfTestStop(id: number): boolean | null;
   tunnelSet(
     id: number,
@@ -288,7 +302,7 @@ export interface BridgeMethods {
   pktgenFrameSet(
     id: number,
     setId: string,
-  ): { data: string; tsNs: string; mods: Record<string, number> | null }[] | null;
+  ): { data: string; tsNs: string; mods: FrameModifiers | null }[] | null;
   pktgenOpenCapture(): ImportedFrames | Refused | null;
   pktgenTakeImport(): ImportedFrames | (Refused & { toPacketView: boolean }) | null;
   pktgenSaveConfig(config: GeneratorConfig): boolean;
@@ -358,29 +372,26 @@ export interface BridgeRoute {
   readonly event?: string;
 }
 
-const id = ["id"] as const;
+/** A way to the host, which keeps the names as literals: the types of its operations need them. */
+const route =
+  <const Way extends Pick<BridgeRoute, "by" | "unlisted">>(way: Way) =>
+  <const Op extends string, const Args extends readonly string[]>(op: Op, ...args: Args) =>
+    ({ ...way, op, args: ["id", ...args] }) as const;
 
-function host(by: HostCallKind, op: string, ...args: string[]): BridgeRoute {
-  return { args: [...id, ...args], by, op };
-}
-
-const cap = (op: string, ...args: string[]) => host("cap", op, ...args);
-const diag = (op: string, ...args: string[]) => host("diag", op, ...args);
-const frames = (op: string, ...args: string[]) => host("frames", op, ...args);
-
+const cap = route({ by: "cap" });
+const diag = route({ by: "diag" });
+const tun = route({ by: "tun" });
+const self = route({ by: "self" });
+const frames = route({ by: "frames" });
+const log = route({ by: "log" });
 /** A read of a unit: null when the unit is not listed. */
-const read = (op: string, ...args: string[]): BridgeRoute => ({
-  ...host("dev", op, ...args),
-  unlisted: null,
-});
-
+const read = route({ by: "dev", unlisted: null });
 /** A change of a unit: false when the unit is not listed. */
-const change = (op: string, ...args: string[]): BridgeRoute => ({
-  ...host("dev", op, ...args),
-  unlisted: false,
-});
+const change = route({ by: "dev", unlisted: false });
+/** A detector feature, which is its own operation. */
+const feature = route({ by: "feat", unlisted: false });
 
-const app = (...args: string[]): BridgeRoute => ({ args, by: "app" });
+const app = (...args: string[]) => ({ args, by: "app" }) as const;
 
 /** What the application process works out itself. */
 const ANSWERED_HERE = {
@@ -430,15 +441,15 @@ const ANSWERED_HERE = {
 
 export type AppMethod = keyof typeof ANSWERED_HERE;
 
-export const BRIDGE: { readonly [Name in BridgeMethod]: BridgeRoute } = {
+const ROUTES = {
   featuresGet: cap("featuresGet"),
   featuresGetSaved: cap("savedFeaturesGet"),
   featuresSet: cap("featuresSet", "features"),
   featuresSave: cap("featuresSave"),
   rawFrameSet: cap("rawFrameSet", "on"),
   rawFrameGet: cap("rawFrameGet"),
-  microburstEnable: { ...host("feat", "microburst", "port", "on"), unlisted: false },
-  featureSet: { args: ["id", "feature", "port", "on"], by: "feat", unlisted: false },
+  microburstEnable: feature("microburst", "port", "on"),
+  featureSet: { args: ["id", "feature", "port", "on"] as const, by: "feat", unlisted: false },
   microburstSetRate: change("microburstSetRate", "port", "force1g"),
   microburstGetRate: read("microburstGetRate", "port"),
 
@@ -531,12 +542,62 @@ export const BRIDGE: { readonly [Name in BridgeMethod]: BridgeRoute } = {
   pktgenTemplate: frames("template", "templateId"),
   pktgenWrap: frames("wrap", "kind", "frame"),
 
-  selfTestStart: host("self", "start", "options"),
-  selfTestStop: host("self", "stop"),
-  tunnelSet: host("tun", "set", "port", "cfg"),
-  tunnelGet: host("tun", "get"),
-  logAll: host("log", "all"),
-  logClear: host("log", "clear"),
+  selfTestStart: self("start", "options"),
+  selfTestStop: self("stop"),
+  tunnelSet: tun("set", "port", "cfg"),
+  tunnelGet: tun("get"),
+  logAll: log("all"),
+  logClear: log("clear"),
 
   ...ANSWERED_HERE,
+} satisfies { readonly [Name in BridgeMethod]: BridgeRoute };
+
+export const BRIDGE: { readonly [Name in BridgeMethod]: BridgeRoute } = ROUTES;
+
+/** Base64 text, or the `data` of records, as the bytes that it is beyond. */
+type Bytes<Value> = Value extends string
+  ? Uint8Array
+  : Value extends readonly (infer Row)[]
+    ? Bytes<Row>[]
+    : Value extends { data: string }
+      ? Omit<Value, "data"> & { data: Uint8Array }
+      : Value;
+
+/** The arguments behind the id, where the route says which of them are bytes beyond. */
+type Sent<Args extends unknown[], Route extends BridgeRoute> = Route["args"] extends readonly [
+  "id",
+  ...infer Names,
+]
+  ? {
+      [At in keyof Args]: Names extends { readonly [_ in At]: keyof Route["bytesIn"] }
+        ? Bytes<Args[At]>
+        : Args[At];
+    }
+  : never;
+
+type Answered<Answer, Route extends BridgeRoute> = Route["bytesOut"] extends string
+  ? Bytes<Answer>
+  : Answer;
+
+/** The host's operation behind a method: it gets the unit for the id, and may answer later. */
+export type HostOperation<Name extends BridgeMethod, Unit> = BridgeMethods[Name] extends (
+  id: number,
+  ...args: infer Args
+) => infer Answer
+  ? MaybeLater<
+      (
+        unit: Unit,
+        ...args: Sent<Args, (typeof ROUTES)[Name]>
+      ) => Answered<Answer, (typeof ROUTES)[Name]>
+    >
+  : never;
+
+/**
+ * What the window's routes promise of the device host, by the kind of call. The host's tables are
+ * checked against it: an operation that a route misnames is missing there, and another one too many.
+ */
+export type HostOperations<Kind extends HostCallKind, Unit> = {
+  [Name in BridgeMethod as (typeof ROUTES)[Name] extends { by: Kind; op: infer Op extends string }
+    ? Op
+    : never]: HostOperation<Name, Unit>;
 };

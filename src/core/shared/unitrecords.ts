@@ -89,6 +89,31 @@ export interface StatisticsV1 {
   ports: PerPort<PortStatistics>;
 }
 
+/** What goes with a frame of the generator's table. A missing number counts as 0. */
+export interface GeneratorParameters {
+  /** The idle after the frame, in 8-byte words. */
+  gapWords?: number;
+  /** Above `gapWords`: each gap is drawn between the two. */
+  gapMaxWords?: number;
+  /** The frame's own port, obeyed when the route is per frame. */
+  port?: number;
+  /** How many bytes of preamble a raw frame carries; 0 for an ordinary one. */
+  rawPreamble?: number;
+  badFcs?: boolean;
+  /** How a field changes from frame to frame: 0 not, 1 counting up, 2 down, 3 at random. */
+  srcMode?: number;
+  dstMode?: number;
+  sportMode?: number;
+  dportMode?: number;
+  /** Where those fields and the two checksums lie in the frame. */
+  srcOffset?: number;
+  dstOffset?: number;
+  sportOffset?: number;
+  dportOffset?: number;
+  ck1Offset?: number;
+  ck2Offset?: number;
+}
+
 export interface SfpModule {
   present: boolean;
   identifier: number;

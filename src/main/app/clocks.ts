@@ -8,10 +8,7 @@ export function clockHandlers({ host, devices }: AppContext) {
       const summary = { ok: true, error: "" };
       const withClock = [...devices.values()].filter(({ info }) => info.gps);
       for (const { info } of withClock) {
-        const answer = await host.capCall<{ ok: boolean; error?: string }>(info.id, "timingSet", [
-          source,
-          opts,
-        ]);
+        const answer = await host.capCall(info.id, "timingSet", [source, opts]);
         if (!answer?.ok) summary.ok = false;
         if (answer?.error) summary.error = answer.error;
       }

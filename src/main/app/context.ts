@@ -7,6 +7,7 @@ import type {
   MaybeLater,
 } from "../../core/shared/bridge.ts";
 import type { ListedDevice } from "../../core/shared/devices.ts";
+import type { OwnCalls } from "../../core/shared/hostoperations.ts";
 import type { Shell } from "../../shell/shell.ts";
 
 /** Every operation of the unit's `Device`, by its name, carried out in the device host. */
@@ -17,21 +18,27 @@ export interface KnownDevice {
   readonly info: ListedDevice;
 }
 
-/** Answers null when the host is gone, does not know the unit, or reports an error. */
-type HostCall = <Answer = unknown>(
+/**
+ * Answers null when the host is gone, does not know the unit, or reports an error. What the
+ * application asks by itself is typed; what it passes on was checked with its route.
+ */
+type HostCall<Own = unknown> = <Op extends string>(
   id: number,
-  op: string,
-  args?: readonly unknown[],
-) => Promise<Answer | null>;
+  op: Op,
+  args?: Op extends keyof Own ? ArgumentsOf<Own[Op]> : readonly unknown[],
+) => Promise<(Op extends keyof Own ? AnswerOf<Own[Op]> : unknown) | null>;
+
+type ArgumentsOf<Call> = Call extends (id: number, ...args: infer Args) => unknown ? Args : never;
+type AnswerOf<Call> = Call extends (...args: never[]) => infer Answer ? Answer : never;
 
 export interface HostCalls {
   /** An operation of the unit's `Device`. */
   readonly devCall: HostCall;
-  readonly capCall: HostCall;
+  readonly capCall: HostCall<OwnCalls["cap"]>;
   readonly tunCall: HostCall;
   readonly diagCall: HostCall;
-  readonly framesCall: HostCall;
-  readonly logCall: HostCall;
+  readonly framesCall: HostCall<OwnCalls["frames"]>;
+  readonly logCall: HostCall<OwnCalls["log"]>;
   /** A detector feature of a port; false without a host. */
   featCall(id: number, args: readonly unknown[]): Promise<unknown>;
   selfCall(id: number, op: string, options?: unknown): Promise<unknown>;

@@ -42,7 +42,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
 
   return {
     async logExport(id) {
-      const events = devices.has(id) && (await host.logCall<Event[]>(id, "all"));
+      const events = devices.has(id) && (await host.logCall(id, "all"));
       if (!events || events.length === 0) return false;
       return saveText("kelvane-log.txt", events.map(logLine).join(""));
     },
@@ -78,7 +78,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
       } catch {
         // The device library refuses a folder that is not there, and says why.
       }
-      const answer = await host.capCall<Done>(id, "start", [{ ...config, directory }]);
+      const answer = await host.capCall(id, "start", [{ ...config, directory }]);
       return answer ?? { error: "device gone" };
     },
   } satisfies Partial<AppHandlers>;

@@ -2,7 +2,6 @@
 
 import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
-import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import * as firmware from "../firmware.ts";
 import * as fwseal from "../fwseal.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
@@ -71,7 +70,7 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
     },
 
     async fwProgress(id) {
-      const answer = await host.capCall<UpdateProgress>(id, "fwUpdateProgress");
+      const answer = await host.capCall(id, "fwUpdateProgress");
       if (answer && answer.ret !== RESULT.AGAIN) end(id);
       return answer;
     },
@@ -82,7 +81,7 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
       if (image === null) return RESULT.NOT_THERE;
       try {
         const [id = 0] = devices.keys();
-        return (await host.capCall<number>(id, "recoveryBoot", [image])) ?? RESULT.NOT_IMPLEMENTED;
+        return (await host.capCall(id, "recoveryBoot", [image])) ?? RESULT.NOT_IMPLEMENTED;
       } finally {
         if (image !== file) fwseal.release(image);
       }

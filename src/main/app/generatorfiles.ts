@@ -39,10 +39,10 @@ async function captureForGenerator(path: string): Promise<ImportedFrames | Refus
 export function generatorHandlers({ shell, host, takeImport, isHandoff }: AppContext) {
   return {
     async pktgenFrameSet(id, setId) {
-      const frames = await host.framesCall<Uint8Array[]>(id, "build", [setId]);
+      const frames = await host.framesCall(id, "build", [setId]);
       if (!frames) return null;
-      const stamps = await host.framesCall<(number | string)[]>(id, "stamps", [setId]);
-      const mods = await host.framesCall<Record<string, number>[]>(id, "mods", [setId]);
+      const stamps = await host.framesCall(id, "stamps", [setId]);
+      const mods = await host.framesCall(id, "mods", [setId]);
       return frames.map((data, index) => ({
         data: base64(data),
         tsNs: String(stamps?.[index] ?? 0),

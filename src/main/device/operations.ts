@@ -1,11 +1,10 @@
+import { operations } from "../../core/shared/hostoperations.ts";
 import * as detector from "./detector.ts";
 import type { Device } from "./device.ts";
 import * as filters from "./filters.ts";
 import * as pktgen from "./pktgen.ts";
 import * as registers from "./registers.ts";
 import * as sfp from "./sfp.ts";
-
-type Operation = (device: Device, ...args: unknown[]) => unknown;
 
 const { setSpeedMode, fpgaPeek, fpgaPoke, drp, xadc, xadcClear, injectMarker, restart } = registers;
 const { microburstSetRate, microburstGetRate, eyeScanStart, eyeScanAbort } = detector;
@@ -17,43 +16,41 @@ const { pktgenPps, pktgenPpsSet, pktgenProfileSet } = pktgen;
 const { sfpDom, sfpRead, sfpModule } = sfp;
 
 /** The operations that the window may call by name; their arguments are the window's to get right. */
-export const OPERATIONS: ReadonlyMap<string, Operation> = new Map(
-  Object.entries({
-    setSpeedMode,
-    microburstSetRate,
-    microburstGetRate,
-    fpgaPeek,
-    fpgaPoke,
-    drp,
-    xadc,
-    xadcClear,
-    eyeScanStart,
-    eyeScanAbort,
-    typeFilter,
-    setTypeFilter,
-    saveTypeFilter,
-    savedTypeFilter,
-    fieldFilter,
-    setFieldFilter,
-    saveFieldFilter,
-    savedFieldFilter,
-    dpi,
-    setDpi,
-    saveDpi,
-    savedDpi,
-    injectMarker,
-    restart,
-    pktgenLoad,
-    pktgenRoute,
-    pktgenRouteGet,
-    pktgenPps,
-    pktgenPpsSet,
-    pktgenStart,
-    pktgenStop,
-    pktgenProfileSet,
-    pktgenStatus,
-    sfpDom,
-    sfpRead,
-    sfpModule,
-  }) as [string, Operation][],
-);
+export const OPERATIONS = operations<"dev", Device>({
+  setSpeedMode,
+  microburstSetRate,
+  microburstGetRate,
+  fpgaPeek,
+  fpgaPoke,
+  drp,
+  xadc,
+  xadcClear,
+  eyeScanStart,
+  eyeScanAbort,
+  typeFilter,
+  setTypeFilter,
+  saveTypeFilter,
+  savedTypeFilter,
+  fieldFilter,
+  setFieldFilter,
+  saveFieldFilter,
+  savedFieldFilter,
+  dpi,
+  setDpi,
+  saveDpi,
+  savedDpi,
+  injectMarker,
+  restart,
+  pktgenLoad,
+  pktgenRoute,
+  pktgenRouteGet,
+  pktgenPps,
+  pktgenPpsSet,
+  pktgenStart,
+  pktgenStop,
+  pktgenProfileSet,
+  pktgenStatus,
+  sfpDom,
+  sfpRead,
+  sfpModule,
+});

@@ -5,7 +5,7 @@
 
 import * as memcapture from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
-import type { CableTestReading, Reading } from "../../core/shared/reading.ts";
+import type { Reading } from "../../core/shared/reading.ts";
 import * as capture from "../capture.ts";
 import type { CableState, UnitEntry } from "./entry.ts";
 
@@ -90,7 +90,7 @@ export async function manualCableTest(
   entry: UnitEntry,
   handle: number,
   port: number,
-): Promise<Omit<CableTestReading, "at" | "auto"> | null> {
+): Promise<capture.CableTest | null> {
   if (entry.cable) entry.cable.lastRun[port ? 1 : 0] = performance.now();
   entry.manualCableTests = (entry.manualCableTests ?? 0) + 1;
   try {

@@ -1,7 +1,9 @@
 /** What the application process can ask of the host, by the kind of the call. */
 
 import { setImmediate as afterReply } from "node:timers/promises";
+import type { BridgePushes } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { operations } from "../../core/shared/hostoperations.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
@@ -9,39 +11,35 @@ import * as frames from "../frames.ts";
 import * as selftest from "../selftest.ts";
 import { deser, ser } from "../wire.ts";
 import { captureCall } from "./capops.ts";
-import { benchOwns, diagCall } from "./diag.ts";
+import { benchOwns, DIAG_CALLS } from "./diag.ts";
 import { type UnitEntry, units } from "./entry.ts";
-import { logCall } from "./events.ts";
+import { LOG_CALLS } from "./events.ts";
 import { post } from "./host.ts";
 import type { HostCall } from "./messages.ts";
 import { expectRestart } from "./scan.ts";
 
 /** The call's answer, now or later. What is thrown becomes the reply's error. */
 export function answer(call: HostCall): unknown {
-  const entry = call.id === undefined ? undefined : units.get(call.id);
-  const op = call.op ?? "";
-  const plain = (call.args ?? []) as never[];
+  const { id = -1, op = "" } = call;
+  const entry = units.get(id);
+  const plain = (call.args ?? []) as unknown[];
   switch (call.kind) {
     case "dev":
       return deviceCall(known(entry), call.method ?? "", decoded(call));
     case "feat":
-      return features.set(known(entry), ...(plain as unknown as [string, number, boolean]));
+      return features.set(known(entry), ...(plain as [string, number, boolean]));
     case "cap":
       return captureCall(entry, op, decoded(call));
     case "diag":
       return diagCall(known(entry), op, decoded(call));
     case "tun":
-      return op === "set"
-        ? tunnelend.configure(known(entry), plain[0] ?? 0, plain[1] ?? {})
-        : tunnelend.status(known(entry));
+      return TUNNEL_CALLS.get(op)?.(known(entry), ...plain);
     case "self":
-      return op === "stop"
-        ? selftest.stop(call.id ?? -1)
-        : startSelfTest(known(entry), call.options);
+      return SELF_TEST_CALLS.get(op)?.(id, call.options);
     case "frames":
-      return framesCall(entry, op, plain);
+      return FRAMES_CALLS.get(op)?.(entry, ...plain);
     case "log":
-      return logCall(entry, op, plain);
+      return LOG_CALLS.get(op)?.(entry, ...plain);
     default:
       return null;
   }
@@ -72,38 +70,45 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
   return operation(entry.device, ...args);
 }
 
-function framesCall(entry: UnitEntry | undefined, op: string, args: never[]): unknown {
-  const spelt = ({ data, preamble }: frames.TemplateFrame) => ({
-    data: data.toString("base64"),
-    preamble,
-  });
-  const [what = "", frame = ""] = args;
-  switch (op) {
-    case "sets":
-      return frames.describeSets();
-    case "build":
-      return frames.build(what, { mac: entry?.info.mac ?? null, round: 0 });
-    case "stamps":
-      return frames.stampsFor(what);
-    case "mods":
-      return frames.modsFor(what);
-    case "templates":
-      return frames.templates();
-    case "templatesAll":
-      return frames.templatesAll().map((found) => ({ ...found, rows: found.rows.map(spelt) }));
-    case "template":
-      return frames.template(what)?.map(spelt) ?? null;
-    case "wrap":
-      return frames.wrap(what, Buffer.from(frame, "base64"))?.toString("base64") ?? null;
-    default:
-      return null;
-  }
+function diagCall(entry: UnitEntry, op: string, args: unknown[]): unknown {
+  const operation = DIAG_CALLS.get(op);
+  if (!operation) throw new Error(`diag: unknown ${op}`);
+  return operation(entry, ...args);
 }
+
+const TUNNEL_CALLS = operations<"tun", UnitEntry>({
+  set: tunnelend.configure,
+  get: tunnelend.status,
+});
+
+const spelt = ({ data, preamble }: frames.TemplateFrame) => ({
+  data: data.toString("base64"),
+  preamble,
+});
+
+const FRAMES_CALLS = operations<"frames", UnitEntry | undefined>({
+  sets: frames.describeSets,
+  build: (entry, setId) => frames.build(setId, { mac: entry?.info.mac ?? null, round: 0 }),
+  stamps: (_, setId) => frames.stampsFor(setId),
+  mods: (_, setId) => frames.modsFor(setId),
+  templates: frames.templates,
+  templatesAll: () =>
+    frames.templatesAll().map((found) => ({ ...found, rows: found.rows.map(spelt) })),
+  template: (_, templateId) => frames.template(templateId)?.map(spelt) ?? null,
+  wrap: (_, kind, frame) =>
+    frames.wrap(kind, Buffer.from(frame, "base64"))?.toString("base64") ?? null,
+});
+
+/** By the unit's id: a test whose unit has gone can still be stopped. */
+const SELF_TEST_CALLS = operations<"self", number>({
+  start: (id, options) => startSelfTest(known(units.get(id)), options),
+  stop: selftest.stop,
+});
 
 /** The units whose self test this process has begun and not seen end. */
 const testing = new Set<UnitEntry>();
 
-function startSelfTest(entry: UnitEntry, options: unknown): { started: true } {
+function startSelfTest(entry: UnitEntry, options: selftest.SelfTestOptions): { started: true } {
   if (!testing.has(entry)) {
     testing.add(entry);
     runSelfTest(entry, options).finally(() => testing.delete(entry));
@@ -112,10 +117,12 @@ function startSelfTest(entry: UnitEntry, options: unknown): { started: true } {
 }
 
 /** The test owns the memory stream and the generator; its progress travels as pushes. */
-async function runSelfTest(entry: UnitEntry, options: unknown): Promise<void> {
-  const push = (record: selftest.SelfTestProgress) =>
-    post({ kind: "selftest", payload: ser({ ...record, device: entry.info.id }) });
-  const engine = (op: string, args: unknown[] = []) => captureCall(entry, op, args);
+async function runSelfTest(entry: UnitEntry, options: selftest.SelfTestOptions): Promise<void> {
+  const push = (record: selftest.SelfTestProgress) => {
+    const payload: BridgePushes["onSelfTest"] = { ...record, device: entry.info.id };
+    post({ kind: "selftest", payload: ser(payload) });
+  };
+  const engine: selftest.CaptureOperation = (op, args = []) => captureCall(entry, op, args);
   await afterReply();
   try {
     await tunnelend.pause(entry, "self test");

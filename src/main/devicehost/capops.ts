@@ -4,29 +4,24 @@
  */
 
 import * as memcapture from "../../core/memcapture.ts";
+import type { TimeOptions } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { operations } from "../../core/shared/hostoperations.ts";
 import { RESULT } from "../../core/shared/results.ts";
-import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
-import { streamDrain } from "../streamlink.ts";
+import { eyeRead } from "../streamlink.ts";
 import { manualCableTest } from "./cabletest.ts";
-import { type TimingOptions, timingTimeFor } from "./clock.ts";
-import { type DiskCapture, startCapture, stopCapture } from "./diskcapture.ts";
+import { timingTimeFor } from "./clock.ts";
+import { startCapture, stopCapture } from "./diskcapture.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
-import { sectionsReady } from "./gates.ts";
 import { scan } from "./scan.ts";
 import { flashErase, startUpdate, updateProgress } from "./update.ts";
 
-/** Arguments come from the window, which has to get them right. */
-type OnUnit = (entry: UnitEntry, ...args: never[]) => unknown;
-type OnHandle = (handle: number, ...args: never[]) => unknown;
-
-/** Calls that find their handle themselves, or need none. */
-const ON_UNIT = table<OnUnit>({
-  start: (entry, config: DiskCapture = {}) => startCapture(entry, config),
+const CAPTURE_CALLS = operations<"cap", UnitEntry>({
+  start: startCapture,
   stop: stopCapture,
   memStart: async (entry) => {
     await tunnelend.pause(entry, "memory capture");
@@ -42,13 +37,14 @@ const ON_UNIT = table<OnUnit>({
   memRead: memcapture.memRead,
   stopLeftover,
   eyeRead,
-  featuresSet: (entry, features: DeviceFeatures) => onCached(entry, capture.featuresSet, features),
-  featuresSave: (entry) => onCached(entry, capture.featuresSave),
-  eepromRead: (entry, offset: number, length: number) =>
-    device.eepromRead(entry.device, offset, length),
+  eepromRead: ({ device: unit }, offset, length) => device.eepromRead(unit, offset, length),
   eepromErase: (entry) => device.eepromErase(entry.device),
   eepromEraseConfig: (entry) => device.eepromEraseConfig(entry.device),
-  fwUpdateStart: async (entry, path: string, kind: number) => {
+  featuresSet: (entry, features) => onCached(entry, capture.featuresSet, features),
+  featuresSave: (entry) => onCached(entry, capture.featuresSave),
+  timingSet: setClock,
+
+  fwUpdateStart: async (entry, path, kind) => {
     const handle = await memcapture.ddHandleOf(entry);
     const started = handle !== null && startUpdate(entry, handle, path, kind);
     // The device list says at once that the unit is locked.
@@ -63,44 +59,41 @@ const ON_UNIT = table<OnUnit>({
     if (wasUpdating && !entry.updating) scan();
     return progress;
   },
-  cableTest: async (entry, port: number) => {
+  recoveryBoot: (_, image) => capture.recoveryBoot(image),
+  cableTest: async (entry, port) => {
     const handle = await memcapture.ddHandleOf(entry);
     return handle === null ? null : manualCableTest(entry, handle, port);
   },
-  timingSet: setClock,
-});
 
-/** One question to the library each; null without a handle. */
-const READS = table<OnHandle>({
-  featuresGet: capture.featuresGet,
-  savedFeaturesGet: capture.savedFeaturesGet,
-  rawFrameGet: capture.rawFrameGet,
-  portsSpeedGet: capture.portsSpeed,
-  identity: (handle) => ({
-    ident: capture.identifier(handle),
-    record: capture.typeRecordGet(handle),
-  }),
-  cableDiag: capture.cableDiag,
-  pktGenStats: capture.pktGenStats,
-  statsV1: capture.statisticsV1,
-  linkStatus: capture.linkStatus,
-  eeeStatus: capture.eeeStatus,
-  antennaDelayGet: capture.antennaDelay,
-});
+  // One question to the library each.
+  featuresGet: onHandle(capture.featuresGet, null),
+  savedFeaturesGet: onHandle(capture.savedFeaturesGet, null),
+  rawFrameGet: onHandle(capture.rawFrameGet, null),
+  portsSpeedGet: onHandle(capture.portsSpeed, null),
+  identity: onHandle(
+    (handle) => ({ ident: capture.identifier(handle), record: capture.typeRecordGet(handle) }),
+    null,
+  ),
+  cableDiag: onHandle(capture.cableDiag, null),
+  pktGenStats: onHandle(capture.pktGenStats, null),
+  statsV1: onHandle(capture.statisticsV1, null),
+  linkStatus: onHandle(capture.linkStatus, null),
+  eeeStatus: onHandle(capture.eeeStatus, null),
+  antennaDelayGet: onHandle(capture.antennaDelay, null),
 
-/** One order to the library each; false without a handle. */
-const WRITES = table<OnHandle>({
-  rawFrameSet: capture.rawFrameSet,
-  portsSpeedSet: capture.setPortsSpeed,
-  typeRecordSet: capture.typeRecordSet,
-  flashErase,
-  startCableTest: capture.startCableTest,
-  portPower: capture.setPortPower,
-  pktGenStartT1L: capture.pktGenStartT1L,
-  pktGenStart: capture.pktGenStartEx,
-  pktGenStop: capture.pktGenStop,
-  eeeAdvertise: capture.setEeeAdvertise,
-  antennaDelaySet: capture.setAntennaDelay,
+  // One order to the library each.
+  rawFrameSet: onHandle(capture.rawFrameSet, false),
+  portsSpeedSet: onHandle(capture.setPortsSpeed, false),
+  typeRecordSet: onHandle(capture.typeRecordSet, false),
+  flashErase: onHandle(flashErase, false),
+  startCableTest: onHandle(capture.startCableTest, false),
+  portPower: onHandle(capture.setPortPower, false),
+  pktGenStartT1L: onHandle(capture.pktGenStartT1L, false),
+  pktGenStart: onHandle(capture.pktGenStartEx, false),
+  pktGenStop: onHandle(capture.pktGenStop, false),
+  eeeAdvertise: onHandle(capture.setEeeAdvertise, false),
+  antennaDelaySet: onHandle(capture.setAntennaDelay, false),
+  t1lTestMode: onHandle(capture.t1lTestMode, RESULT.FAILED),
 });
 
 export async function captureCall(
@@ -109,32 +102,21 @@ export async function captureCall(
   args: unknown[],
 ): Promise<unknown> {
   // A unit in its boot loader is not listed.
-  if (op === "recoveryBoot") return capture.recoveryBoot(String(args[0]));
-  if (!entry) throw new Error("device gone");
-  const given = args as never[];
-  const onUnit = ON_UNIT.get(op);
-  if (onUnit) return onUnit(entry, ...given);
-  if (op === "t1lTestMode") return onHandle(entry, capture.t1lTestMode, given, RESULT.FAILED);
-  const read = READS.get(op);
-  if (read) return onHandle(entry, read, given, null);
-  const write = WRITES.get(op);
-  if (write) return onHandle(entry, write, given, false);
-  throw new Error(`no capture op ${op}`);
+  if (!entry && op !== "recoveryBoot") throw new Error("device gone");
+  const operation = CAPTURE_CALLS.get(op);
+  if (!operation) throw new Error(`no capture op ${op}`);
+  return operation(entry as UnitEntry, ...args);
 }
 
-/** Calls by name are looked up here and nowhere else: an object would answer for its prototype. */
-function table<Operation>(operations: Record<string, Operation>): ReadonlyMap<string, Operation> {
-  return new Map(Object.entries(operations));
-}
-
-async function onHandle(
-  entry: UnitEntry,
-  call: OnHandle,
-  args: never[],
-  without: unknown,
-): Promise<unknown> {
-  const handle = await memcapture.ddHandleOf(entry);
-  return handle === null ? without : call(handle, ...args);
+/** The library's own call for the unit's handle, and the answer for a unit without one. */
+function onHandle<Args extends unknown[], Answer, None>(
+  call: (handle: number, ...args: Args) => Answer | Promise<Answer>,
+  without: None,
+) {
+  return async (entry: UnitEntry, ...args: Args): Promise<Answer | None> => {
+    const handle = await memcapture.ddHandleOf(entry);
+    return handle === null ? without : call(handle, ...args);
+  };
 }
 
 function onCached<Args extends unknown[]>(
@@ -145,8 +127,8 @@ function onCached<Args extends unknown[]>(
   return memcapture.hasHandle(ddHandle) && call(ddHandle, ...args);
 }
 
-function stopLeftover(entry: UnitEntry, force: unknown) {
-  const answer = memcapture.stopLeftover(entry, Boolean(force));
+function stopLeftover(entry: UnitEntry, force: boolean) {
+  const answer = memcapture.stopLeftover(entry, force);
   if ("ok" in answer) {
     const message = force
       ? "A capture another program was running was stopped from the Manager"
@@ -156,21 +138,10 @@ function stopLeftover(entry: UnitEntry, force: unknown) {
   return answer;
 }
 
-/** The Link Scope bytes that came beside the capture since the last read. */
-function eyeRead(entry: UnitEntry): { data: Buffer; gap: boolean } | null {
-  if (!sectionsReady(entry)) return null;
-  streamDrain(entry);
-  const taken = { data: Buffer.concat(entry.eyeParts ?? []), gap: entry.eyeGap ?? false };
-  entry.eyeParts = [];
-  entry.eyeLen = 0;
-  entry.eyeGap = false;
-  return taken;
-}
-
 async function setClock(
   entry: UnitEntry,
-  source: unknown,
-  options?: TimingOptions,
+  source: string,
+  options?: TimeOptions,
 ): Promise<{ ok: boolean; error?: string }> {
   const handle = await memcapture.ddHandleOf(entry);
   if (handle === null) return { ok: false, error: "device busy" };

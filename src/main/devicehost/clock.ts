@@ -3,6 +3,7 @@
 import { createSocket, type Socket } from "node:dgram";
 import { lookup } from "node:dns/promises";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { TimeOptions } from "../../core/shared/bridge.ts";
 
 /** The device library's numbers for the origin of a unit's time. */
 const SOURCE = { system: 0, gps: 2, sntp: 5 } as const;
@@ -25,15 +26,8 @@ export interface TimingTime extends Moment {
   source: number;
 }
 
-export interface TimingOptions {
-  /** The NTP server's name or address. */
-  host?: string;
-  /** The host's own address to send from, where only one of its networks reaches the server. */
-  bind?: string;
-}
-
 /** The time to set a unit to. The source goes with it: the unit reports it back from then on. */
-export async function timingTimeFor(source: unknown, options?: TimingOptions): Promise<TimingTime> {
+export async function timingTimeFor(source: unknown, options?: TimeOptions): Promise<TimingTime> {
   switch (source) {
     case "gps":
       return { source: SOURCE.gps, sec: 0, nsec: 0 };

@@ -5,6 +5,7 @@ import { GpsState, readRaw } from "../../core/gpsnmea.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { operations } from "../../core/shared/hostoperations.ts";
 import {
   type MonitorConfig,
   OVERRIDE_FPGA,
@@ -25,34 +26,23 @@ import { safe } from "./host.ts";
 
 type Failure = { error: string };
 
-export async function diagCall(entry: UnitEntry, op: string | undefined, args: unknown[]) {
-  switch (op) {
-    case "gps":
-      return gpsDetail(entry);
-    case "syncGet":
-      return syncState(entry);
-    case "syncSet":
-      return setSyncSource(entry, args[0]);
-    case "tsStart":
-      return startMonitor(entry, (args[0] ?? {}) as BenchConfig, args[1] as number);
-    case "tsStop": {
-      const monitor = monitors.get(entry.info.id);
-      if (monitor) await endMonitor(monitor);
-      return monitor?.snapshot(args[0] as number) ?? null;
-    }
-    case "tsReset": {
-      const monitor = monitors.get(entry.info.id);
-      monitor?.reset();
-      return monitor?.snapshot(args[0] as number) ?? null;
-    }
-    case "tsGet": {
-      const monitor = monitors.get(entry.info.id);
-      return monitor?.snapshot(args[0] as number, args[1] as number) ?? null;
-    }
-    default:
-      throw new Error(`diag: unknown ${op}`);
-  }
-}
+export const DIAG_CALLS = operations<"diag", UnitEntry>({
+  gps: gpsDetail,
+  syncGet: syncState,
+  syncSet: setSyncSource,
+  tsStart: startMonitor,
+  async tsStop(entry, bins) {
+    const monitor = monitors.get(entry.info.id);
+    if (monitor) await endMonitor(monitor);
+    return monitor?.snapshot(bins) ?? null;
+  },
+  tsReset(entry, bins) {
+    const monitor = monitors.get(entry.info.id);
+    monitor?.reset();
+    return monitor?.snapshot(bins) ?? null;
+  },
+  tsGet: (entry, bins, span) => monitors.get(entry.info.id)?.snapshot(bins, span) ?? null,
+});
 
 const RAW_KEPT = 60;
 const RAW_SHOWN = 30;
@@ -113,11 +103,11 @@ function canForce({ info }: UnitEntry): boolean {
 /** The PPS detector needs its first second. */
 const SYNC_SETTLE_MS = 2500;
 
-async function setSyncSource(entry: UnitEntry, word: unknown): Promise<SyncState | Failure> {
+async function setSyncSource(entry: UnitEntry, word: string): Promise<SyncState | Failure> {
   if (!canForce(entry)) {
     return { error: "forcing the sync source needs HW firmware 0486 or later" };
   }
-  const value = (OVERRIDES as readonly unknown[]).indexOf(word);
+  const value = (OVERRIDES as readonly string[]).indexOf(word);
   if (value < 0) return { error: `unknown sync source ${word}` };
 
   // The steps that the switch and the new time make in the timestamps are not the traffic's.

@@ -12,13 +12,14 @@ import type {
 } from "../../core/shared/reading.ts";
 import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import type { Device } from "../device/index.ts";
-import type { StreamLink } from "../streamlink.ts";
+import type { EyeBytes, StreamLink } from "../streamlink.ts";
 import type { StreamMark } from "./gates.ts";
 
 /**
  * It is made when a scan finds the unit and dropped when the unit has gone. Each group of fields
- * belongs to the module named above it, which adds them when it first needs them. What measures a
- * period counts ms since the process began: the host's clock may be set meanwhile.
+ * belongs to the module named above it, which adds them when it first needs them; a new module adds
+ * one field, with a record of its own that it declares itself. What measures a period counts ms
+ * since the process began: the host's clock may be set meanwhile.
  */
 export interface UnitEntry {
   readonly device: Device;
@@ -110,9 +111,7 @@ export interface UnitEntry {
   streamOn?: boolean;
   streamUnsupportedUntil?: number;
   sectionsWarned?: boolean;
-  eyeParts?: Buffer[];
-  eyeLen?: number;
-  eyeGap?: boolean;
+  eye?: EyeBytes;
   /** Per port the last summary, sender table and burst taken. */
   sumSeq?: PerPort<StreamMark | null>;
   srcSeq?: PerPort<StreamMark | null>;

@@ -1,5 +1,6 @@
 /** Each unit's event log. */
 
+import { operations } from "../../core/shared/hostoperations.ts";
 import type { Event } from "../../core/shared/reading.ts";
 import type { UnitEntry } from "./entry.ts";
 
@@ -26,24 +27,17 @@ export function takeFresh(entry: UnitEntry): Event[] | undefined {
   return fresh?.length ? fresh : undefined;
 }
 
-export function logCall(
-  entry: UnitEntry | undefined,
-  op: string | undefined,
-  args: unknown[],
-): unknown {
-  switch (op) {
-    case "all":
-      return entry?.log ?? [];
-    case "clear":
-      if (entry) {
-        entry.log = [];
-        entry.logFresh = [];
-      }
-      return true;
-    case "event":
-      if (entry) logEvent(entry, String(args[0]), String(args[1]));
-      return true;
-    default:
-      return null;
-  }
-}
+export const LOG_CALLS = operations<"log", UnitEntry | undefined>({
+  all: (entry) => entry?.log ?? [],
+  clear(entry) {
+    if (entry) {
+      entry.log = [];
+      entry.logFresh = [];
+    }
+    return true;
+  },
+  event(entry, source, message) {
+    if (entry) logEvent(entry, source, message);
+    return true;
+  },
+});

@@ -1,0 +1,48 @@
+/** The device host's operations by name, held to what the window and the application ask for. */
+
+import type {
+  BridgeMethods,
+  Done,
+  FrameModifiers,
+  HostCallKind,
+  HostOperations,
+} from "./bridge.ts";
+import type { CaptureConfig } from "./captureconfig.ts";
+import type { UpdateProgress } from "./unitrecords.ts";
+
+/** What the application process asks for in handlers of its own, beside the calls it passes on. */
+export interface OwnCalls {
+  cap: {
+    start(id: number, config: CaptureConfig): Done;
+    timingSet: BridgeMethods["timingSetTime"];
+    fwUpdateStart(id: number, path: string, kind: number): boolean;
+    fwUpdateProgress(id: number): UpdateProgress | null;
+    recoveryBoot(id: number, image: string): number;
+  };
+  frames: {
+    build(id: number, setId: string): Uint8Array[] | null;
+    stamps(id: number, setId: string): number[] | null;
+    mods(id: number, setId: string): FrameModifiers[] | null;
+  };
+  log: {
+    all: BridgeMethods["logAll"];
+    event(id: number, source: string, message: string): boolean;
+  };
+}
+
+type OwnOperations<Calls, Unit> = {
+  [Op in keyof Calls]: Calls[Op] extends (id: number, ...args: infer Args) => infer Answer
+    ? (unit: Unit, ...args: Args) => Answer | Promise<Answer>
+    : never;
+};
+
+/** Exactly the operations that somebody asks for: a missing one is an error, and so is one too many. */
+export type Operations<Kind extends HostCallKind, Unit> = HostOperations<Kind, Unit> &
+  (Kind extends keyof OwnCalls ? OwnOperations<OwnCalls[Kind], Unit> : unknown);
+
+/** Names that come from outside are looked up here: an object would answer for its prototype. */
+export function operations<Kind extends HostCallKind, Unit>(
+  table: Operations<Kind, Unit>,
+): ReadonlyMap<string, (unit: Unit, ...args: unknown[]) => unknown> {
+  return new Map(Object.entries(table));
+}
