@@ -1,6 +1,6 @@
+export { crc32 } from "../../core/shared/frame/crc32.ts";
 export { annotate } from "./dissect/annotate.ts";
 export { chainText } from "./dissect/chain.ts";
-export { crc32 } from "./dissect/crc32.ts";
 export { fixChecksums } from "./dissect/fix.ts";
 export { type DissectOptions, dissect } from "./dissect/frame.ts";
 export { type GrowResult, growLengths } from "./dissect/lengths.ts";

@@ -1,7 +1,7 @@
-import { entries, families } from "./dissect/proto/families.ts";
+import { entries, families } from "./dissect/protocols/families.ts";
 import { mergeFamilies, type ProtoEntries, type Tables } from "./dissect/sets.ts";
 
-const tables = mergeFamilies(families);
+const tables = mergeFamilies(families.proto);
 
 /** Short names of the set's layers, and of three link layers of the core. */
 export const PROTO_ABBR: ReadonlyMap<string, string> = new Map([
@@ -13,5 +13,5 @@ export const PROTO_ABBR: ReadonlyMap<string, string> = new Map([
 
 /** The first protocol set: applications, and industrial and vehicle protocols. */
 export function protocols(): Tables & ProtoEntries {
-  return { ...tables, ...entries };
+  return { ...tables, ...entries.proto };
 }

@@ -1,1 +1,2 @@
-export { be16, internetChecksum, l4Checksum, type SegmentSum } from "./frameedit/checksum.ts";
+export { be16 } from "../../core/shared/frame/bytes.ts";
+export { internetChecksum, l4Checksum, type SegmentSum } from "../../core/shared/frame/checksum.ts";

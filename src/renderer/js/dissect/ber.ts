@@ -1,6 +1,6 @@
 import { be16, hex, hexOf, printable } from "./bytes.ts";
 import { BYTES, data, type FrameNode, field, lenOf } from "./nodes.ts";
-import { bytesField, tfield } from "./proto/readers.ts";
+import { bytesField, tfield } from "./protocols/fields.ts";
 
 // ASN.1 in its basic encoding: a run of elements, each a tag, the length of its value and the
 // value, which in a constructed element (bit 0x20 of the tag) is such a run again.

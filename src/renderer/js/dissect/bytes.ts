@@ -1,21 +1,6 @@
-import { be16 } from "../frameedit/checksum.ts";
+import { be16 } from "../../../core/shared/frame/bytes.ts";
 
-// Readers of multi-byte numbers. A byte past the end of the frame counts as 0 in all of them.
-
-export { be16 };
-
-export const be24 = (f: Uint8Array, at: number): number => (be16(f, at) << 8) | (f[at + 2] ?? 0);
-
-export const be32 = (f: Uint8Array, at: number): number => be16(f, at) * 0x10000 + be16(f, at + 2);
-
-export const be64 = (f: Uint8Array, at: number): bigint =>
-  (BigInt(be32(f, at)) << 32n) | BigInt(be32(f, at + 4));
-
-export const le16 = (f: Uint8Array, at: number): number => (f[at] ?? 0) | ((f[at + 1] ?? 0) << 8);
-
-export const le24 = (f: Uint8Array, at: number): number => le16(f, at) | ((f[at + 2] ?? 0) << 16);
-
-export const le32 = (f: Uint8Array, at: number): number => le16(f, at) + le16(f, at + 2) * 0x10000;
+export { be16, be24, be32, be64, le16, le24, le32 } from "../../../core/shared/frame/bytes.ts";
 
 const PAIRS = Array.from({ length: 256 }, (_, byte) => byte.toString(16).padStart(2, "0"));
 

@@ -1,4 +1,4 @@
-import { internetChecksum } from "../frameedit/checksum.ts";
+import { internetChecksum } from "../../../core/shared/frame/checksum.ts";
 import { be16, be32, hex, ip4, mac, type Names, named, nameOf } from "./bytes.ts";
 import { ETYPE, pushNamed, typeText } from "./names.ts";
 import {

@@ -1,4 +1,4 @@
-import { internetChecksum } from "../frameedit/checksum.ts";
+import { internetChecksum } from "../../../core/shared/frame/checksum.ts";
 import { be16, be32, hex, ip4, ip6, type Names, named, nameOf } from "./bytes.ts";
 import { afdxTail } from "./link.ts";
 import { coded, IPPROTO, pushNamed, wordsText } from "./names.ts";

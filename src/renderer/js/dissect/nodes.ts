@@ -1,5 +1,4 @@
-import { be16 } from "../frameedit/checksum.ts";
-import { hex, sumText } from "./bytes.ts";
+import { be16, hex, sumText } from "./bytes.ts";
 
 /**
  * What an edit answers: the new frame (with the place and the change of size when it grew or

@@ -1,5 +1,5 @@
+import { crc32 } from "../../../core/shared/frame/crc32.ts";
 import { hex, hexOf, join, le32, sumText } from "./bytes.ts";
-import { crc32 } from "./crc32.ts";
 import { ethernet } from "./link.ts";
 import { type DissectionContext, data, type FrameNode, field, layer, push } from "./nodes.ts";
 

@@ -1,5 +1,5 @@
+import { crc32 } from "../../../core/shared/frame/crc32.ts";
 import { be16, join } from "./bytes.ts";
-import { crc32 } from "./crc32.ts";
 import { fixChecksums } from "./fix.ts";
 import { dissect } from "./frame.ts";
 import { lenWrite } from "./lengths.ts";

@@ -1,4 +1,4 @@
-import type { SegmentSum } from "../frameedit/checksum.ts";
+import type { SegmentSum } from "../../../core/shared/frame/checksum.ts";
 import { type DissectionContext, type Dissector, data, type FrameNode, push } from "./nodes.ts";
 
 /** What a transport checksum is made from, but for the checksum's own place (`ck`). */

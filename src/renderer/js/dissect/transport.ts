@@ -1,4 +1,4 @@
-import { internetChecksum, l4Checksum } from "../frameedit/checksum.ts";
+import { internetChecksum, l4Checksum } from "../../../core/shared/frame/checksum.ts";
 import { be16, be32, hex, ip6, type Names, nameOf } from "./bytes.ts";
 import { coded, PORTS, pushNamed, wordsText } from "./names.ts";
 import {

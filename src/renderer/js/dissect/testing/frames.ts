@@ -1,4 +1,4 @@
-import { internetChecksum, l4Checksum } from "../../frameedit/checksum.ts";
+import { internetChecksum, l4Checksum } from "../../../../core/shared/frame/checksum.ts";
 
 export type Bytes = Uint8Array | readonly number[];
 

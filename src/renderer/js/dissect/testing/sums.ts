@@ -1,4 +1,4 @@
-import { internetChecksum } from "../../frameedit/checksum.ts";
+import { internetChecksum } from "../../../../core/shared/frame/checksum.ts";
 import { type Bytes, be, join } from "./frames.ts";
 
 /** Bytes with the Internet checksum of all of them written at an offset. */

@@ -1,4 +1,4 @@
-import { internetChecksum } from "../../../frameedit/checksum.ts";
+import { internetChecksum } from "../../../../../core/shared/frame/checksum.ts";
 import { be, ether, fromHex, ipv4, ipv6, join, tcp, udp, withSum } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 

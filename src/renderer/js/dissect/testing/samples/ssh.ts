@@ -1,4 +1,4 @@
-import { internetChecksum } from "../../../frameedit/checksum.ts";
+import { internetChecksum } from "../../../../../core/shared/frame/checksum.ts";
 import { be, fromHex, join, tcp, withSum } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 

@@ -1,0 +1,57 @@
+import { hex, le16, type Names, nameOf } from "../bytes.ts";
+import { type Dissector, data, field, layer, push } from "../nodes.ts";
+import { asData, type Family } from "../sets.ts";
+import { readSpec, type SpecRow } from "./readers.ts";
+
+//  length 2, from the packet on | counter 2 | packet: command 1 | …   both little-endian
+
+const HEADER = 4;
+const CONNECT = 0xff;
+
+const XCP_PID: Names = new Map([
+  [CONNECT, "CONNECT"],
+  [0xfe, "DISCONNECT"],
+  [0xfd, "GET_STATUS"],
+  [0xfc, "SYNCH"],
+  [0xfb, "GET_COMM_MODE_INFO"],
+  [0xfa, "GET_ID"],
+  [0xf6, "SET_MTA"],
+  [0xf5, "UPLOAD"],
+  [0xf4, "SHORT_UPLOAD"],
+  [0xf0, "DOWNLOAD"],
+]);
+
+const HEAD: readonly SpecRow[] = [
+  ["len", "Length", 2, "le", { len: (at, _f, n) => [at + HEADER, at + HEADER + n] }],
+  ["ctr", "Counter", 2, "le"],
+  ["pid", "Command", 1, "hex", { map: XCP_PID }],
+];
+
+const xcp: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  if (end - at <= HEADER) {
+    asData(ctx, at, end);
+    return;
+  }
+  const packet = at + HEADER;
+  const command = f[packet] as number;
+  const stop = Math.max(packet + 1, Math.min(packet + le16(f, at), end));
+  const name = nameOf(XCP_PID, command) ?? hex(command, 2);
+  const title = `Universal Measurement and Calibration Protocol (XCP), ${name}`;
+  const made = push(ctx, layer("xcp", title, at, stop - at));
+  const o = readSpec(f, made, at, stop, HEAD);
+  if (command === CONNECT && o < stop) {
+    const mode = f[o] === 0 ? "Normal (0)" : "User defined (1)";
+    made.children.push(field("mode", "Mode", mode, o, 1));
+  } else if (o < stop) {
+    made.children.push(data(f, o, stop));
+  }
+  if (stop < end) {
+    push(ctx, data(f, stop, end, "Padding"));
+  }
+};
+
+export const xcpFamily: Family = {
+  udp: { 5555: xcp },
+  short: { xcp: "XCP" },
+};
