@@ -154,6 +154,54 @@ it("asks questions that keep the keyboard to themselves", async () => {
   expect(await keys("Escape")).toEqual(["page heard Escape"]);
 });
 
+it("keeps a dialog's work until it is answered", async () => {
+  const on = await page(`
+    addEventListener("keydown", ({ key }) => log("page heard", key));
+    const box = el("input", { type: "text", value: 7, onkeydown: (event) => {
+      if (event.key === "Escape" && box.value) { event.preventDefault(); box.value = ""; } } });
+    const open = async () => log("answer", await ui.openDialog({ title: "Load frames", width: 1180, tall: true,
+      content: (answer) => [
+        el("button", { id: "ask", onclick: async () => log("sure", await ui.confirmDialog({ body: "Clear?" })) }, "Clear"),
+        el("button", { id: "menu", title: "Adds a header", onclick: () =>
+          ui.contextMenu([{ label: "VLAN", onPick: () => log("picked") }], 300, 300) }, "Add"),
+        box,
+        ui.dialogButtons(el("button", { onclick: () => answer(null) }, "Cancel"),
+          el("button", { class: "primary", onclick: () => answer(box.value) }, "OK"))] }));
+    area.append(el("button", { id: "open", onclick: open }, "Open"));`);
+  const focus = () =>
+    on.evaluate("document.activeElement.id || document.activeElement.textContent");
+  await on.focus("#open");
+  await on.keyboard.press("Enter");
+  await said(on);
+  expect(await focus()).toBe("ask");
+  await on.mouse.click(2, 2); // beside it
+  await on.keyboard.press("Tab");
+  await on.keyboard.down("Shift");
+  await on.keyboard.press("Tab");
+  expect(await focus()).toBe("OK"); // past the first control
+  await on.keyboard.up("Shift");
+
+  await on.click("#ask"); // a question over it
+  await on.keyboard.press("Escape");
+  await on.click("#menu");
+  await on.waitForSelector(".ctxmenu");
+  await on.click(".menu-item");
+  await on.click("#menu");
+  await sleep(30);
+  await on.keyboard.press("Escape");
+  expect(await said(on)).toEqual(["sure false", "picked"]);
+  await on.hover("#ask");
+  await on.hover("#menu");
+  await on.waitForSelector(".dialog-backdrop > .tooltip"); // where it can be seen
+
+  await on.focus("input");
+  await on.keyboard.press("Escape"); // the field's own
+  expect(await said(on)).toEqual([]);
+  await on.keyboard.press("Escape");
+  expect(await said(on)).toEqual(["answer "]);
+  expect(await focus()).toBe("open");
+});
+
 it("lights a Save until the unit took it", async () => {
   const on = await page(`
     let answer = () => false;

@@ -1,4 +1,45 @@
-/** The element kit: every screen is made of these alone. */
+/**
+ * The element kit: every screen is made of these alone, and a shape that a page lacks belongs here.
+ * A text given as `text`, `title`, `placeholder`, label or cell is English and translated when the
+ * element is made; children of `el` and texts written later are shown as they are.
+ *
+ * Elements
+ *   el                 any element: attributes, listeners, children
+ *   setText, setTip    another text or tooltip for one that exists, already translated
+ *   card, cardTitle, cardHeading, sectionTitle, subtitle, kpi, row    surfaces and captions
+ *   foldableCard       a card whose heading folds it; `setGrow` lets it fill its column
+ *   statCard, chartCard    a figure with its name; a chart's canvas in its card
+ *   chip, setChip      a small status label: plain, ok, warn, bad or muted
+ *   progressBar        how much of a hundred is done
+ *   icon, logo         drawings
+ *
+ * Controls
+ *   toggle, switchInput, rowFlips    a switch, its checkbox, a row that flips it
+ *   select, segmented  a choice from a list, or among pills
+ *   help               the "?" that tells more
+ *   frow, switchLine   a line of settings: words, "?" and control
+ *   countField, amountField, numberIn    a number; a number with its unit; what stands in it
+ *   saveButton, resetGraphsButton, whileDisabled    buttons that work for a while
+ *
+ * Tables
+ *   table              a few rows, written once
+ *   treeTable          rows that refresh, unfold, are chosen and leafed through
+ *
+ * Above the page
+ *   confirmDialog, chooseDialog, notice    a question, a choice, something to know
+ *   openDialog, dialogButtons    a dialog with content of its own
+ *   contextMenu        a menu at the pointer or under a button, with values and a search
+ *
+ * Figures and memory
+ *   bitsText, portSpeed, portDuplex, portRateBps, shortModel, unitName    a unit in words
+ *   themeColors        what charts draw with
+ *   rememberSaved, matchesSaved, differsFromSaved    what a unit keeps for its next start
+ *
+ * Classes for any element: `ok`, `warn`, `bad` and `muted` on text, `mono` for bytes, `selectable`
+ * for what may be copied, `actions` for a line of buttons, `spacer` between left and right,
+ * `scroll` for what scrolls in a growing card, `empty` for an empty state; `hot`, `sel`, `child`
+ * and `off` on table rows; `primary` and `danger` on buttons.
+ */
 
 export {
   type ChartCard,
@@ -30,12 +71,21 @@ export {
   switchInput,
   toggle,
 } from "./ui/controls.ts";
-export { type Choice, chooseDialog, confirmDialog, notice } from "./ui/dialog.ts";
+export {
+  type Choice,
+  chooseDialog,
+  confirmDialog,
+  type DialogOptions,
+  dialogButtons,
+  notice,
+  openDialog,
+} from "./ui/dialog.ts";
 export { type Attributes, type Child, el } from "./ui/element.ts";
 export { type FoldableCard, foldableCard } from "./ui/fold.ts";
 export { closeContextMenu, contextMenu } from "./ui/menu.ts";
 export type { MenuItem } from "./ui/menuitems.ts";
 export { installWheelRule } from "./ui/numberfields.ts";
+export { progressBar } from "./ui/progress.ts";
 export { type SaveButton, saveButton } from "./ui/savebutton.ts";
 export {
   differsFromSaved,

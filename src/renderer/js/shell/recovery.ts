@@ -10,7 +10,7 @@ import { flashFirmware } from "../fwflash.ts";
 import { t } from "../i18n.ts";
 import { pause } from "../pause.ts";
 import type { DeviceRecord } from "../types.ts";
-import { card, el, setText } from "../ui.ts";
+import { card, el, progressBar, setText } from "../ui.ts";
 import { listedUnit, perLanguage, redraw, shell } from "./state.ts";
 
 const LAST_WORDS_MS = 10_000;
@@ -45,8 +45,7 @@ function say(text: string, cls?: string): void {
 const banner = perLanguage(() => {
   const text = el("span");
   const words = el("span", { role: "status" });
-  const fill = el("span");
-  const bar = el("span", { class: "progress" }, fill);
+  const bar = progressBar("Recover firmware");
   const button = el("button", {
     type: "button",
     class: "primary",
@@ -57,11 +56,11 @@ const banner = perLanguage(() => {
   root.classList.add("recovery");
   document.querySelector(".recovery")?.remove();
   document.getElementById("maintabs")?.after(root);
-  return { root, text, words, fill, bar, button };
+  return { root, text, words, bar, button };
 });
 
 export function renderRecovery(): void {
-  const { root, text, words, fill, bar, button } = banner();
+  const { root, text, words, bar, button } = banner();
   const { recovery, recoveryNoDriver } = shell;
   root.hidden = !recovery && !recoveryNoDriver && !message;
   if (recoveryNoDriver) {
@@ -79,7 +78,7 @@ export function renderRecovery(): void {
   setText(words, message?.text ?? "");
   words.className = message?.cls ?? "";
   bar.hidden = message?.percent === undefined;
-  fill.style.width = `${message?.percent ?? 0}%`;
+  bar.value = message?.percent ?? 0;
   button.hidden = !recovery;
   button.disabled = running;
 }

@@ -1,6 +1,125 @@
-/** The window's own questions: modal, in its theme, one answer each. */
+/** The window's own dialogs: modal, in its theme, one answer each. */
 
-import { el } from "./element.ts";
+import { type Child, el } from "./element.ts";
+import { topDialog } from "./toplayer.ts";
+
+interface Rules<Answer> {
+  /** Escape, and for a question a click beside the box. */
+  readonly dismissed: Answer;
+  readonly isQuestion?: boolean;
+  /** Enter on anything but a button. */
+  readonly entered?: Answer;
+  readonly title?: string;
+}
+
+/** While nothing has the focus, keys are still the topmost dialog's and not the page's. */
+addEventListener(
+  "keydown",
+  (event) => {
+    const top = topDialog();
+    if (!top || document.querySelector(".ctxmenu")) return; // a menu over the dialog comes first
+    if (event.target instanceof Node && top.contains(event.target)) return;
+    event.stopImmediatePropagation();
+    top.onkeydown?.(event);
+  },
+  true,
+);
+
+function present<Answer>(
+  { dismissed, isQuestion = false, entered, title }: Rules<Answer>,
+  draw: (answer: (value: Answer) => void) => HTMLElement,
+): Promise<Answer> {
+  return new Promise((resolve) => {
+    function answer(value: Answer): void {
+      if (!backdrop.isConnected) return;
+      backdrop.close(); // gives the focus back
+      backdrop.remove();
+      resolve(value);
+    }
+    const box = draw(answer);
+    const heading = title && el("div", { class: "dialog-title", text: title });
+    if (heading) box.prepend(heading);
+    let pressedBeside = false;
+    const backdrop = el(
+      "dialog",
+      {
+        class: "dialog-backdrop",
+        role: isQuestion ? "alertdialog" : null,
+        "aria-label": (heading || box).textContent,
+        onpointerdown: ({ target }) => {
+          pressedBeside = target === backdrop;
+        },
+        onclick: ({ target }) => {
+          if (isQuestion && pressedBeside && target === backdrop) answer(dismissed);
+        },
+      },
+      box,
+    );
+    backdrop.onkeydown = (event) => {
+      event.stopPropagation();
+      if (event.defaultPrevented) return; // it meant something to what is in the dialog
+      const onButton = event.target instanceof HTMLButtonElement;
+      if (event.key === "Escape") {
+        event.preventDefault();
+        answer(dismissed);
+      } else if (event.key === "Enter" && event.repeat) {
+        event.preventDefault(); // still held down from what opened the dialog
+      } else if (event.key === "Enter" && !onButton && entered !== undefined) {
+        event.preventDefault();
+        answer(entered);
+      } else if (event.key === "Tab") {
+        keepFocusIn(backdrop, event);
+      }
+    };
+    document.body.append(backdrop);
+    backdrop.showModal();
+  });
+}
+
+const STOPS = ":is(button, input, select, textarea):enabled, a[href], [tabindex]";
+
+/** From the last control on to the first: the platform would leave the page in between. */
+function keepFocusIn(dialog: HTMLElement, event: KeyboardEvent): void {
+  const stops = [...dialog.querySelectorAll<HTMLElement>(STOPS)].filter(
+    (stop) =>
+      stop.tabIndex >= 0 && stop.checkVisibility() && !stop.matches('[type="radio"]:not(:checked)'),
+  );
+  const [end, other] = event.shiftKey ? [stops.at(0), stops.at(-1)] : [stops.at(-1), stops.at(0)];
+  const inside = document.activeElement !== null && dialog.contains(document.activeElement);
+  if (inside && document.activeElement !== end) return;
+  event.preventDefault();
+  other?.focus();
+}
+
+export interface DialogOptions<Answer> {
+  readonly title: string;
+  /** In pixels, as far as the window has them. */
+  readonly width: number;
+  /** As high as the window allows, for lists that scroll inside it. */
+  readonly tall?: boolean;
+  /** Draws what stands under the title; its last line may be `dialogButtons`. */
+  readonly content: (answer: (value: Answer | null) => void) => readonly Child[];
+}
+
+/**
+ * A dialog with content of its own. Its first control takes the focus, or the one made with
+ * `autofocus`. Escape answers null unless something in it took the key; a click beside it does
+ * nothing, since there may be work in it.
+ */
+export function openDialog<Answer>(options: DialogOptions<Answer>): Promise<Answer | null> {
+  const { title, width, tall, content } = options;
+  return present<Answer | null>({ title, dismissed: null }, (answer) =>
+    el(
+      "div",
+      { class: tall ? "dialog own tall" : "dialog own", style: `width: ${width}px` },
+      ...content(answer),
+    ),
+  );
+}
+
+/** The line at the foot of a dialog, from its right end. */
+export const dialogButtons = (...buttons: Child[]) =>
+  el("div", { class: "dialog-buttons" }, ...buttons);
 
 interface Button<Answer> {
   readonly label: string;
@@ -8,91 +127,32 @@ interface Button<Answer> {
   readonly look?: "primary" | "danger";
 }
 
-interface Question<Answer> {
-  readonly title?: string;
+interface Question<Answer> extends Omit<Rules<Answer>, "isQuestion"> {
   readonly body?: string;
   readonly buttons: readonly Button<Answer>[];
   /** The button that takes the focus. */
   readonly first: number;
-  /** Escape, or a click beside the box. */
-  readonly dismissed: Answer;
-  /** Enter on anything but a button. */
-  readonly entered?: Answer;
 }
 
-type KeyHandler = (event: KeyboardEvent) => void;
-
-/** The last one is on top, and the only one that hears keys. */
-const open: KeyHandler[] = [];
-
-addEventListener(
-  "keydown",
-  (event) => {
-    const top = open.at(-1);
-    if (!top || document.querySelector(".ctxmenu")) return; // a menu over the dialog comes first
-    event.stopImmediatePropagation();
-    top(event);
-  },
-  true,
-);
-
-function ask<Answer>(question: Question<Answer>): Promise<Answer> {
-  return new Promise((resolve) => {
-    const before = document.activeElement;
-    const buttons = question.buttons.map(({ label, value, look }) =>
-      el("button", { type: "button", class: look, text: label, onclick: () => answer(value) }),
-    );
-    const title = question.title && el("div", { class: "dialog-title", text: question.title });
-    const box = el(
+function ask<Answer>({ body, buttons, first, ...rules }: Question<Answer>): Promise<Answer> {
+  return present<Answer>({ ...rules, isQuestion: true }, (answer) =>
+    el(
       "div",
-      { class: "dialog", role: "alertdialog", "aria-modal": "true", tabindex: -1 },
-      title,
-      question.body && el("div", { class: "dialog-body", text: question.body }),
-      el("div", { class: "dialog-buttons" }, buttons),
-    );
-    box.setAttribute("aria-label", (title || box).textContent ?? "");
-    const backdrop = el("div", { class: "dialog-backdrop" }, box);
-    backdrop.addEventListener("click", ({ target }) => {
-      if (target === backdrop) answer(question.dismissed);
-    });
-
-    const onKey: KeyHandler = (event) => {
-      const onButton = buttons.some(hasFocus);
-      if (event.key === "Escape") {
-        event.preventDefault();
-        answer(question.dismissed);
-      } else if (event.key === "Tab") {
-        event.preventDefault();
-        moveFocus(buttons, event.shiftKey ? -1 : 1);
-      } else if (event.key === "Enter" && event.repeat) {
-        event.preventDefault(); // still held down from what opened the question
-      } else if (event.key === "Enter" && !onButton && question.entered !== undefined) {
-        event.preventDefault();
-        answer(question.entered);
-      }
-    };
-
-    function answer(value: Answer): void {
-      const place = open.indexOf(onKey);
-      if (place < 0) return;
-      open.splice(place, 1);
-      backdrop.remove();
-      if (before instanceof HTMLElement && before.isConnected) before.focus();
-      resolve(value);
-    }
-
-    open.push(onKey);
-    document.body.append(backdrop);
-    buttons[question.first]?.focus();
-  });
-}
-
-const hasFocus = (element: Element) => element === document.activeElement;
-
-function moveFocus(buttons: readonly HTMLElement[], by: 1 | -1): void {
-  const from = buttons.findIndex(hasFocus);
-  const next = from < 0 && by < 0 ? -1 : from + by;
-  buttons.at(next % buttons.length)?.focus();
+      { class: "dialog" },
+      body && el("div", { class: "dialog-body", text: body }),
+      dialogButtons(
+        buttons.map(({ label, value, look }, place) =>
+          el("button", {
+            type: "button",
+            class: look,
+            text: label,
+            autofocus: place === first,
+            onclick: () => answer(value),
+          }),
+        ),
+      ),
+    ),
+  );
 }
 
 /** A yes or no. Escape and a click beside the box are no. */

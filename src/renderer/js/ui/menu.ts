@@ -12,6 +12,7 @@ import {
   type SubmenuItem,
   type ValueItem,
 } from "./menuitems.ts";
+import { floatOver } from "./toplayer.ts";
 
 /** An open list: the root, or one cascading from an item of the level above. */
 interface Level {
@@ -104,7 +105,7 @@ function openLevel(opened: OpenMenu, items: readonly MenuItem[], from: HTMLEleme
   level.el.addEventListener("pointerdown", (event) => event.stopPropagation());
   level.el.addEventListener("contextmenu", (event) => event.preventDefault());
   opened.levels.push(level);
-  document.body.append(level.el);
+  floatOver(level.el);
   return level;
 }
 

@@ -1,5 +1,7 @@
 /** The window's one tooltip. It takes the place of the platform's own for every `title`. */
 
+import { floatOver } from "./toplayer.ts";
+
 const DELAY = 350;
 const MARGIN = 8;
 
@@ -23,7 +25,7 @@ export function showTooltip(over: Element, text: string): void {
   tooltip.className = "tooltip";
   tooltip.setAttribute("role", "tooltip");
   tooltip.textContent = text;
-  document.body.append(tooltip);
+  floatOver(tooltip);
 
   const box = over.getBoundingClientRect();
   const { offsetWidth: width, offsetHeight: height } = tooltip;

@@ -4,7 +4,7 @@ import type { FirmwareImage } from "../../../../core/shared/unitrecords.ts";
 import { type FlashKind, flashFirmware } from "../../fwflash.ts";
 import { t } from "../../i18n.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
-import { card, cardTitle, el, setText } from "../../ui.ts";
+import { card, cardTitle, el, progressBar, setText } from "../../ui.ts";
 import { IDENTITY, type IdentityRow, judge } from "./identity.ts";
 
 export function createInformation(context: PageContext) {
@@ -78,8 +78,8 @@ function informationRow(
   update: (row: InformationRow, kind: FlashKind) => Promise<void>,
 ) {
   const value = el("td", { class: "selectable" }, "—");
-  const fill = el("span");
-  const bar = el("span", { class: "progress", hidden: true }, fill);
+  const bar = progressBar("Update");
+  bar.hidden = true;
   const words = el("span");
   const button = el("button", { type: "button", text: "Update", hidden: true });
   /** The line tells about an update in place of the versions. */
@@ -110,7 +110,7 @@ function informationRow(
     progress(percent: number) {
       telling = true;
       bar.hidden = false;
-      fill.style.width = `${percent}%`;
+      bar.value = percent;
     },
     say(text: string, cls = "subtitle") {
       telling = true;

@@ -1,0 +1,7 @@
+/** A modal dialog covers all that stands beside it, so what floats above it stands in it. */
+
+export const topDialog = (): HTMLDialogElement | undefined =>
+  [...document.querySelectorAll<HTMLDialogElement>("dialog.dialog-backdrop")].at(-1);
+
+export const floatOver = (element: HTMLElement): void =>
+  (topDialog() ?? document.body).append(element);
