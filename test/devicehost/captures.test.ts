@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
-import { simFail, simGet } from "../../sim/control.ts";
+import { simFail, simGet, simSet } from "../../sim/control.ts";
 import { HostProcess } from "../hostprocess.ts";
 import { folder, GENERATOR, host, listed, soon, start, TAP } from "./host.ts";
 
@@ -29,6 +29,25 @@ describe("a capture to disk", () => {
     const answers = [host.cap(id, "start", again), host.cap(id, "stop")];
     expect(await Promise.all(answers)).toEqual([{ ok: true }, true]);
     expect(JSON.parse(simGet("tap", "state")).capture).toMatchObject({ kind: 0 });
+  });
+
+  test("is told of once, with how it ended, however short it was", async () => {
+    start("tap", "gen");
+    simSet("tap", "traffic.a", "steady");
+    await listed(TAP, GENERATOR);
+    const id = host.idOf(TAP);
+    const ends = () => host.readings.flatMap(({ captureEnds }) => captureEnds ?? []);
+    const two = { directory: folder, fileSize: 2 ** 18, filesNumber: 2 };
+    expect(await host.cap(id, "start", two)).toEqual({ ok: true });
+    await soon(() => expect(ends()).toHaveLength(1));
+    expect(await host.cap(id, "start", { ...two, pattern: "same.pcapng" })).toEqual({ ok: true });
+    await soon(() => expect(ends()).toHaveLength(2));
+
+    const failure = expect.stringMatching(/^The capture broke off: the disk is full, or/);
+    expect(ends()).toEqual([{ failure: null }, { failure }]);
+    const told = (await host.events(id)).filter(({ source }) => source === "Capture");
+    const words = ["Capture started", "Capture stopped", "Capture started", failure];
+    expect(told.map(({ message }) => message)).toEqual(words);
   });
 
   test("whose cache takes long to reach the disk is ended while the readings go on", async () => {

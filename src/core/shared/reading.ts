@@ -56,6 +56,11 @@ export interface CaptureStatus {
   filesWritten: number;
 }
 
+export interface CaptureEnd {
+  /** Why it broke off; null when it ended as it was asked to. */
+  readonly failure: string | null;
+}
+
 /** The capture that runs on the unit, whichever program started it. */
 export interface CaptureState {
   kind: "none" | "disk" | "memory";
@@ -158,6 +163,8 @@ export interface Reading extends MicroburstReading {
   /** Why the reading of the unit broke off. */
   error?: string;
   capture?: CaptureStatus | null;
+  /** The captures to disk that ended since the last reading, however short they were. */
+  captureEnds?: readonly CaptureEnd[];
   timing?: TimingStatus | null;
   captureState?: CaptureStateReading;
   log?: readonly Event[];

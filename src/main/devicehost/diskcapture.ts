@@ -8,6 +8,7 @@ import { RESULT } from "../../core/shared/results.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import { captureMetadata } from "./capturetexts.ts";
+import { captureBegan, followCapture } from "./diskrun.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { META_DRIVER } from "./gates.ts";
 
@@ -35,6 +36,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
 
   // Over a half-finished capture a start fails and leaves the engine unfit for every later one.
   await capture.ddFinish(handle);
+  followCapture(entry, capture.ddStatus(handle));
   entry.statsBase = undefined;
   if (!capture.ddConfigure(handle, engineConfig(config))) {
     endCapture(entry, handle);
@@ -50,6 +52,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (!memcapture.heldElsewhere(entry.info.mac)) await memcapture.ringFlush(entry);
   if (capture.ddStart(handle)) {
     entry.diskCapture = true;
+    captureBegan(entry);
     return { ok: true };
   }
   endCapture(entry, handle);
@@ -72,7 +75,7 @@ export async function stopCaptures(): Promise<void> {
 }
 
 /** Leaves the unit as a memory capture expects it, and its stream to tunnel termination. */
-function endCapture(entry: UnitEntry, handle: number | null): void {
+export function endCapture(entry: UnitEntry, handle: number | null): void {
   entry.diskCapture = false;
   if (entry.captureMbOn && handle !== null) {
     capture.captureMicroburstSet(handle, false);

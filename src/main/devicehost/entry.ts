@@ -13,6 +13,7 @@ import type {
 import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import type { Device } from "../device/index.ts";
 import type { EyeBytes, StreamLink } from "../streamlink.ts";
+import type { DiskRun } from "./diskrun.ts";
 import type { StreamMark } from "./gates.ts";
 
 /**
@@ -61,6 +62,8 @@ export interface UnitEntry {
   /** Its files carry the microburst records. */
   captureMbOn?: boolean;
 
+  diskRun?: DiskRun;
+
   // capops
   /** Where and when this process last set the unit's clock. */
   timeSetSource?: number;
@@ -90,7 +93,6 @@ export interface UnitEntry {
   modTick?: number;
   lastMod?: PerPort<boolean>;
   seen?: PerPort<number>;
-  lastCapturing?: boolean;
   lastOther?: boolean;
 
   // cabletest

@@ -13,6 +13,8 @@ import * as device from "../device/index.ts";
 import * as features from "../features.ts";
 import { pushCaptureStats } from "./capturetexts.ts";
 import { readDetectors } from "./detectors.ts";
+import { endCapture } from "./diskcapture.ts";
+import { followCapture, takeEnds } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent, PORTS, takeFresh } from "./events.ts";
 import { driverAtLeast, STATS_DRIVER } from "./gates.ts";
@@ -164,11 +166,10 @@ function readCapture(entry: UnitEntry, reading: Reading): void {
   }
   reading.capture = capture.ddStatus(handle);
   const running = reading.capture?.running ?? false;
-  if (entry.lastCapturing !== undefined && entry.lastCapturing !== running) {
-    logEvent(entry, "Capture", running ? "Capture started" : "Capture stopped");
-  }
+  if (followCapture(entry, reading.capture) && entry.diskCapture) endCapture(entry, handle);
+  const ends = takeEnds(entry);
+  if (ends) reading.captureEnds = ends;
   if (!running) entry.statsBase = undefined;
-  entry.lastCapturing = running;
 
   if (entry.info.gps) reading.timing = capture.timingStatus(handle);
   readCaptureState(entry, handle, reading);

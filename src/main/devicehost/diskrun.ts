@@ -1,0 +1,60 @@
+/** Follows the capture to disk on a unit, so that each start and each end is told once. */
+
+import type { CaptureEnd, CaptureStatus } from "../../core/shared/reading.ts";
+import { RESULT } from "../../core/shared/results.ts";
+import type { UnitEntry } from "./entry.ts";
+import { logEvent } from "./events.ts";
+
+export interface DiskRun {
+  running: boolean;
+  /** The library's last code. A capture that goes well may leave it as it was. */
+  code: number;
+  /** Not yet carried by a reading. */
+  ends: CaptureEnd[];
+}
+
+/** The library has one code for whatever keeps a file from being written. */
+const CAUSES: ReadonlyMap<number, string> = new Map([
+  [
+    RESULT.CANNOT_CREATE_FILE,
+    "the disk is full, or the next file could not be created - check the folder, permissions, or a file of that name",
+  ],
+  [RESULT.NO_DEVICE, "the Kelvane was unplugged or restarted"],
+]);
+
+function tellEnd(entry: UnitEntry, run: DiskRun, code: number): void {
+  const failure =
+    code === 0 ? null : `The capture broke off: ${CAUSES.get(code) ?? `code ${code}`}`;
+  logEvent(entry, "Capture", failure ?? "Capture stopped");
+  run.ends.push({ failure });
+}
+
+/** The engine took a start. The capture may be over before anybody asks for its status. */
+export function captureBegan(entry: UnitEntry): void {
+  entry.diskRun ??= { running: false, code: 0, ends: [] };
+  if (entry.diskRun.running) return;
+  entry.diskRun.running = true;
+  logEvent(entry, "Capture", "Capture started");
+}
+
+/** Answers whether the status shows the end of a capture. One that could not be read shows nothing. */
+export function followCapture(entry: UnitEntry, status: CaptureStatus | null): boolean {
+  if (!status) return false;
+  const { running, error } = status;
+  const known = entry.diskRun;
+  if (!known) {
+    entry.diskRun = { running, code: error, ends: [] };
+    return false;
+  }
+  const ended = known.running && !running;
+  if (running) captureBegan(entry);
+  if (ended) tellEnd(entry, known, error === known.code ? 0 : error);
+  known.running = running;
+  known.code = error;
+  return ended;
+}
+
+/** The captures that ended since this was last asked, or undefined when there are none. */
+export function takeEnds({ diskRun }: UnitEntry): CaptureEnd[] | undefined {
+  return diskRun?.ends.length ? diskRun.ends.splice(0) : undefined;
+}
