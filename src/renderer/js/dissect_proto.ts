@@ -1,17 +1,17 @@
-import { entries, families } from "./dissect/protocols/families.ts";
-import { mergeFamilies, type ProtoEntries, type Tables } from "./dissect/sets.ts";
+import { entries, rowsOf } from "./dissect/protocols/families.ts";
+import type { Family, ProtoEntries } from "./dissect/sets.ts";
 
-const tables = mergeFamilies(families.proto);
+const tables = rowsOf("proto");
 
 /** Short names of the set's layers, and of three link layers of the core. */
-export const PROTO_ABBR: ReadonlyMap<string, string> = new Map([
+export const PROTO_ABBR: Readonly<Record<string, string>> = {
   ...tables.short,
-  ["afdx", "AFDX"],
-  ["afdx_sn", "AFDX SN"],
-  ["rtag", "R-TAG"],
-]);
+  afdx: "AFDX",
+  afdx_sn: "AFDX SN",
+  rtag: "R-TAG",
+};
 
 /** The first protocol set: applications, and industrial and vehicle protocols. */
-export function protocols(): Tables & ProtoEntries {
+export function protocols(): Required<Family> & ProtoEntries {
   return { ...tables, ...entries.proto };
 }

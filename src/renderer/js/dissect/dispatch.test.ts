@@ -171,7 +171,7 @@ describe("dispatch tables", () => {
 
   it.each(["etype", "ipproto", "udp", "tcp"] as const)("%s has no other rows", (table) => {
     const known = ROWS.flatMap(([each, numbers]) => (each === table ? numbers : []));
-    const registered = [...sets.proto[table].keys(), ...sets.more[table].keys()];
+    const registered = Object.keys(sets.protocols[table]).map(Number);
     expect(registered.toSorted((a, b) => a - b)).toEqual(known.toSorted((a, b) => a - b));
   });
 });

@@ -6,13 +6,13 @@ import { ABBR } from "./names.ts";
 import { ipv4, ipv6, transport } from "./network.ts";
 import { contextOf, type FrameNode } from "./nodes.ts";
 import { isRaw, type Raw, rawFrame, type TrailerOptions } from "./raw.ts";
-import { sets } from "./sets.ts";
+import { joinFamilies, sets } from "./sets.ts";
 import { ptp } from "./tunnels.ts";
 
 sets.core = { ethernet, payloadOfEtype, ipv4, ipv6, ptp, transport };
-sets.proto = protocols();
-sets.more = moreProtocols();
-for (const [key, name] of [...PROTO_ABBR, ...MORE_ABBR]) {
+const [first, second] = [protocols(), moreProtocols()];
+sets.protocols = { ...first, ...second, ...joinFamilies([first, second]) };
+for (const [key, name] of Object.entries({ ...PROTO_ABBR, ...MORE_ABBR })) {
   ABBR.set(key, name);
 }
 

@@ -83,7 +83,7 @@ export const ethernet: Dissector = (ctx, at, end) => {
     return;
   }
   const stop = o + 2 + type;
-  sets.more.llc(ctx, o + 2, Math.min(end, stop));
+  sets.protocols.llc(ctx, o + 2, Math.min(end, stop));
   if (stop < end) {
     push(ctx, data(f, stop, end, "Padding"));
   }
@@ -101,14 +101,14 @@ export function payloadOfEtype(
   }
   const frameId = type === PROFINET && end - at >= 2 ? be16(ctx.f, at) : 0;
   if (frameId >= 0xff00 && frameId <= 0xff43) {
-    sets.more.ptcp(ctx, at, end, frameId);
+    sets.protocols.ptcp(ctx, at, end, frameId);
     return;
   }
   if (frameId === 0xfc01 || frameId === 0xfe01) {
-    sets.more.alarm(ctx, at, end, frameId);
+    sets.protocols.alarm(ctx, at, end, frameId);
     return;
   }
-  const dissector = sets.proto.etype.get(type) ?? own(type, end - at) ?? sets.more.etype.get(type);
+  const dissector = sets.protocols.etype[type] ?? own(type, end - at);
   if (dissector) {
     dissector(ctx, at, end);
   } else {

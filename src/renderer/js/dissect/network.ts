@@ -37,7 +37,7 @@ function afterDatagram(ctx: DissectionContext, stop: number, end: number): void 
   if (stop < padded) {
     push(ctx, data(f, stop, padded, "Padding"));
   }
-  if (marked && !sets.more.prpTrailer(ctx, end)) {
+  if (marked && !sets.protocols.prpTrailer(ctx, end)) {
     push(ctx, data(f, padded, end, "Padding"));
   }
 }
@@ -273,12 +273,12 @@ export const transport: CoreEntries["transport"] = (
   }
   const whole = !fragmented && segLen >= 0 && at + segLen <= end;
   if (proto === AUTHENTICATION) {
-    sets.more.ah(ctx, at, end, (next, from, to) =>
+    sets.protocols.ah(ctx, at, end, (next, from, to) =>
       transport(ctx, next, from, to, addresses, to - from, !whole),
     );
     return;
   }
-  const dissector = TRANSPORTS.get(proto) ?? sets.more.ipproto.get(proto);
+  const dissector = TRANSPORTS.get(proto) ?? sets.protocols.ipproto[proto];
   if (dissector) {
     const { v6, src, dst, addrLen } = addresses;
     dissector(ctx, at, end, { v6, src, dst, addrLen, proto, l4: at, l4Len: segLen }, whole);

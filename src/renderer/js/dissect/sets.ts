@@ -36,40 +36,24 @@ export interface Family {
   readonly short: Readonly<Record<string, string>>;
 }
 
-export interface Tables {
-  readonly etype: ReadonlyMap<number, Dissector>;
-  readonly udp: ReadonlyMap<number, Dissector>;
-  readonly tcp: ReadonlyMap<number, Dissector>;
-  readonly ipproto: ReadonlyMap<number, IpDissector>;
-  readonly short: ReadonlyMap<string, string>;
-}
-
-function merge<K, V>(
-  families: readonly Family[],
-  table: keyof Family,
-  keyOf: (text: string) => K,
-): Map<K, V> {
-  const merged = new Map<K, V>();
-  for (const family of families) {
-    for (const [text, entry] of Object.entries(family[table] ?? {})) {
-      const key = keyOf(text);
-      if (merged.has(key)) {
-        throw new Error(`Two protocols claim ${table} ${text}`);
+/** Joins the rows of several families; a number or layer key that two of them claim is refused. */
+export function joinFamilies(families: readonly Family[]): Required<Family> {
+  const join = <T extends object>(table: keyof Family): T => {
+    const joined = new Map<string, unknown>();
+    for (const [key, entry] of families.flatMap((family) => Object.entries(family[table] ?? {}))) {
+      if (joined.has(key)) {
+        throw new Error(`Two protocols claim ${table} ${key}`);
       }
-      merged.set(key, entry as V);
+      joined.set(key, entry);
     }
-  }
-  return merged;
-}
-
-/** Joins the rows of a set's families; a number or layer key that two of them claim is refused. */
-export function mergeFamilies(families: readonly Family[]): Tables {
+    return Object.fromEntries(joined) as T;
+  };
   return {
-    etype: merge(families, "etype", Number),
-    udp: merge(families, "udp", Number),
-    tcp: merge(families, "tcp", Number),
-    ipproto: merge(families, "ipproto", Number),
-    short: merge(families, "short", String),
+    etype: join("etype"),
+    udp: join("udp"),
+    tcp: join("tcp"),
+    ipproto: join("ipproto"),
+    short: join("short"),
   };
 }
 
@@ -125,16 +109,13 @@ export const asData: Dissector = (ctx, at, end) => {
   }
 };
 
-const NO_TABLES = mergeFamilies([]);
-
 /**
  * Where layers meet. Any layer can carry any other, a tunnel even its own kind, so they find each
  * other here while a frame is dissected and never import one another.
  */
 export const sets: {
   core: CoreEntries;
-  proto: Tables & ProtoEntries;
-  more: Tables & MoreEntries;
+  protocols: Required<Family> & ProtoEntries & MoreEntries;
 } = {
   core: {
     ethernet: asData,
@@ -144,9 +125,12 @@ export const sets: {
     ptp: asData,
     transport: (ctx, _proto, at, end) => asData(ctx, at, end),
   },
-  proto: { ...NO_TABLES, dns: asData, http: asData, tls: asData, tftp: asData },
-  more: {
-    ...NO_TABLES,
+  protocols: {
+    ...joinFamilies([]),
+    dns: asData,
+    http: asData,
+    tls: asData,
+    tftp: asData,
     llc: asData,
     prpTrailer: () => false,
     ah: asData,
@@ -157,11 +141,6 @@ export const sets: {
     a429: asData,
   },
 };
-
-/** The first set's dissector for a port, whichever transport it is listed under. */
-export function tcpApp(port: number): Dissector | undefined {
-  return sets.proto.tcp.get(port) ?? sets.proto.udp.get(port);
-}
 
 const MOST_NESTED = 32;
 

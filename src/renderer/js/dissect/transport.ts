@@ -298,9 +298,7 @@ export function application(
     sets.core.ptp(ctx, at, end);
     return;
   }
-  const proto = sets.proto[over];
-  const more = sets.more[over];
-  const dissector = proto.get(dport) ?? more.get(dport) ?? proto.get(sport) ?? more.get(sport);
+  const dissector = sets.protocols[over][dport] ?? sets.protocols[over][sport];
   if (dissector) {
     dissector(ctx, at, end);
   } else {

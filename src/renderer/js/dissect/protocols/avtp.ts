@@ -210,7 +210,7 @@ const avtp: Dissector = (ctx, at, end) => {
     return;
   }
   if (subtype === ADP) {
-    sets.more.adp(ctx, at, end);
+    sets.protocols.adp(ctx, at, end);
     return;
   }
   const name = nameOf(AVTP_SUB, subtype) ?? hex(subtype, 2);

@@ -5,9 +5,9 @@ import { sets } from "../sets.ts";
 import { ether, fromHex } from "../testing/frames.ts";
 import { keysOf } from "../testing/look.ts";
 
-const { more } = sets;
+const { protocols } = sets;
 afterEach(() => {
-  sets.more = more;
+  sets.protocols = protocols;
 });
 
 describe("EtherCAT", () => {
@@ -29,8 +29,8 @@ describe("EtherCAT", () => {
     ["02", "0010", false],
     ["05", "ff0f", false],
   ])("command %s to %s opens a mailbox: %s", (command, offset, opened) => {
-    sets.more = {
-      ...more,
+    sets.protocols = {
+      ...protocols,
       ecatMailbox: (_f, parent, from, to) => {
         parent.children.push(field("mailbox", "Mailbox", "", from, to - from));
       },

@@ -62,7 +62,7 @@ function datagram(f: Uint8Array, at: number, end: number): FrameNode {
     lnum("wkc", "Working Cnt", f, from + length, 2),
   );
   if ((command === FPRD || command === FPWR) && le16(f, at + 4) >= MAILBOX) {
-    sets.more.ecatMailbox(f, made, from, to);
+    sets.protocols.ecatMailbox(f, made, from, to);
   }
   return made;
 }

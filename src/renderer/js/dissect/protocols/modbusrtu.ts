@@ -1,6 +1,6 @@
 import { be16, type Names } from "../bytes.ts";
 import { type Dissector, layer, push } from "../nodes.ts";
-import { type Family, tcpApp } from "../sets.ts";
+import { type Family, sets } from "../sets.ts";
 import { crcModbus } from "./crc16.ts";
 import { crcField } from "./fields.ts";
 import { readSpec, type SpecRow } from "./readers.ts";
@@ -39,7 +39,7 @@ function hasHeader(f: Uint8Array, at: number, end: number): boolean {
 
 const modbusRtu: Dissector = (ctx, at, end) => {
   const { f } = ctx;
-  const modbusTcp = tcpApp(TCP_PORT);
+  const modbusTcp = sets.protocols.tcp[TCP_PORT];
   if (modbusTcp && hasHeader(f, at, end)) {
     modbusTcp(ctx, at, end);
     return;

@@ -94,7 +94,7 @@ const websocket: Dissector = (ctx, at, end) => {
 /** Charging stations open a WebSocket on their port by a request in HTTP. */
 const ocpp: Dissector = (ctx, at, end) => {
   const start = txt(ctx.f, at, Math.min(at + 4, end));
-  (start === "GET " || start === "HTTP" ? sets.proto.http : websocket)(ctx, at, end);
+  (start === "GET " || start === "HTTP" ? sets.protocols.http : websocket)(ctx, at, end);
 };
 
 export const websocketFamily: Family = {
