@@ -1,0 +1,158 @@
+import { be16, fromHex, hexOf, ip4, join, mac, txt } from "../dissect/bytes.ts";
+import type { EditDescriptor, EditResult } from "../dissect/nodes.ts";
+import { numberText, writeNumber } from "./number.ts";
+import { NOT_IPV4, NOT_IPV6, parseIpv4, parseIpv6, parseMac } from "./parse.ts";
+
+const ENCODER = new TextEncoder();
+
+const POINTER = 0xc0;
+
+/** The labels of a name up to its end, or to the pointer where it goes on elsewhere. */
+function nameText(frame: Uint8Array, at: number, end: number): string {
+  const labels: string[] = [];
+  let size = frame[at] ?? 0;
+  for (let o = at; o < end && size > 0 && size < POINTER; size = frame[o] ?? 0) {
+    labels.push(txt(frame, o + 1, o + 1 + size));
+    o += 1 + size;
+  }
+  return labels.join(".");
+}
+
+/** The text by which a field is typed; "" for one that has no descriptor. */
+export function fieldText(
+  frame: Uint8Array,
+  ed: EditDescriptor | null | undefined,
+  at: number,
+  len: number,
+): string {
+  switch (ed?.t) {
+    case undefined:
+      return "";
+    case "text":
+      return txt(frame, at, at + len);
+    case "dnsname":
+      return nameText(frame, at, at + len);
+    case "custom":
+      return ed.read(frame, at, len);
+    case "bytes":
+    case "resize-bytes":
+      return hexOf(frame, at, at + len, " ");
+    case "mac":
+      return mac(frame, at);
+    case "ip4":
+      return ip4(frame, at);
+    case "ip6":
+      return Array.from({ length: 8 }, (_, i) => be16(frame, at + 2 * i).toString(16)).join(":");
+    case "num":
+      return numberText(frame, ed, at, len);
+  }
+}
+
+const LONGEST_LABEL = 63;
+const LONGEST_NAME = 253;
+
+function nameBytes(text: string): Uint8Array | undefined {
+  const labels = text.split(".").filter((label) => label !== "");
+  const encoded = labels.map((label) => ENCODER.encode(label));
+  const fits =
+    labels.length > 0 &&
+    encoded.every(({ length }) => length <= LONGEST_LABEL) &&
+    ENCODER.encode(text).length <= LONGEST_NAME;
+  return fits ? join(...encoded.flatMap((label) => [[label.length], label]), [0]) : undefined;
+}
+
+const BREAK = /\r\n?/g;
+
+/** A text as a text area holds it, with line feeds alone. */
+const inTextArea = (text: string) => text.replace(BREAK, "\n");
+
+/** The text typed in a text area, with line breaks as the field had them. */
+function withBreaksOf(shown: string, text: string): string {
+  const [own] = shown.match(BREAK) ?? [];
+  return own && !text.includes("\r") ? text.replaceAll("\n", own) : text;
+}
+
+/** The bytes that a typed text stands for, or why it stands for none. */
+function bytesOf(
+  ed: Exclude<EditDescriptor, { t: "num" | "custom" }>,
+  len: number,
+  text: string,
+  shown: string,
+): Uint8Array | Extract<EditResult, { error: string }> {
+  switch (ed.t) {
+    case "text": {
+      const bytes = ENCODER.encode(withBreaksOf(shown, text));
+      const fits = !ed.fixed || bytes.length === len;
+      return fits ? bytes : { error: "Type exactly {n} characters", n: len };
+    }
+    case "dnsname":
+      return (
+        nameBytes(text) ?? {
+          error: "Not a DNS name: labels of 1 to 63 characters, separated by dots",
+        }
+      );
+    case "resize-bytes": {
+      const bytes = fromHex(text);
+      if (!bytes) {
+        return { error: "Type the bytes in hexadecimal, two digits a byte" };
+      }
+      return bytes.length <= ed.max
+        ? bytes
+        : { error: "This field holds {n} bytes at most", n: ed.max };
+    }
+    case "bytes": {
+      const bytes = fromHex(text);
+      return bytes?.length === len
+        ? bytes
+        : { error: "Type exactly {n} bytes in hexadecimal", n: len };
+    }
+    case "mac":
+      return (
+        parseMac(text) ?? {
+          error: "Not a MAC address: six pairs of hexadecimal, e.g. 02:00:00:00:00:01",
+        }
+      );
+    case "ip4":
+      return parseIpv4(text) ?? { error: NOT_IPV4 };
+    case "ip6":
+      return parseIpv6(text) ?? { error: NOT_IPV6 };
+  }
+}
+
+const SIZE_FOLLOWS: ReadonlySet<EditDescriptor["t"]> = new Set(["text", "dnsname", "resize-bytes"]);
+
+/**
+ * Writes the text typed for a field. What the user left as it was shown leaves the bytes as they
+ * are, even those that the text could not show.
+ */
+export function writeField(
+  frame: Uint8Array,
+  ed: EditDescriptor | null | undefined,
+  at: number,
+  len: number,
+  text: string,
+): EditResult {
+  if (!ed) {
+    return { error: "This field cannot be edited here: edit its bytes on the right" };
+  }
+  if (at < 0 || at + len > frame.length) {
+    return { error: "The field is not all in this frame" };
+  }
+  const shown = fieldText(frame, ed, at, len);
+  const typed = ed.t === "text" ? text : text.trim();
+  if (text === shown || typed === shown || text === inTextArea(shown)) {
+    return { data: frame.slice() };
+  }
+  if (ed.t === "custom") {
+    return ed.write(frame, at, len, typed);
+  }
+  if (ed.t === "num") {
+    return writeNumber(frame, ed, at, len, typed);
+  }
+  const bytes = bytesOf(ed, len, typed, shown);
+  if ("error" in bytes) {
+    return bytes;
+  }
+  const data = join(frame.subarray(0, at), bytes, frame.subarray(at + len));
+  return SIZE_FOLLOWS.has(ed.t) ? { data, at, delta: bytes.length - len } : { data };
+}
