@@ -297,6 +297,44 @@ it("runs a menu by pointer, keyboard and search", async () => {
   expect(await said(on)).toEqual(["frame 42"]);
 });
 
+it("draws of a long table what is in sight, and chooses its rows by pointer and keyboard", async () => {
+  const on = await page(`
+    let drawn = 0;
+    const long = ui.longTable({ label: "Frames", columns: [{ label: "#", width: "80px", num: true }, { label: "Type", width: "90px" }],
+      cells: (row, place) => { drawn++; return [place + 1, "Ethernet " + row]; },
+      onSelect: (places) => log([...places].join("+") || "none"),
+      onOpen: (row, place) => log("open", row, place) });
+    area.append(long.el);
+    long.setRows(Array.from({ length: 20000 }, (_, n) => "frame " + n));
+    log(drawn < 100);`);
+  expect(await said(on)).toEqual(["none", "true"]);
+  const place = (n: number) => `.long tbody tr[aria-rowindex="${n + 2}"]`;
+  const click = async (n: number, key?: "Shift" | "Control") => {
+    if (key) await on.keyboard.down(key);
+    await on.click(place(n));
+    if (key) await on.keyboard.up(key);
+  };
+  await click(3);
+  await click(5, "Control");
+  await click(3, "Control");
+  await click(7, "Shift");
+  await click(4);
+  expect(await said(on)).toEqual(["3", "3+5", "5", "5+6+7", "4"]);
+
+  await on.keyboard.press("End");
+  await on.keyboard.down("Shift");
+  await on.keyboard.press("ArrowUp");
+  await on.keyboard.up("Shift");
+  await on.keyboard.press("Enter");
+  expect(await said(on)).toEqual(["19999", "19999+19998", "open frame 19998 19998"]);
+  const box = await on.$eval(place(19999), (row) => row.getBoundingClientRect().bottom);
+  expect(box).toBeLessThanOrEqual(640);
+
+  await on.hover(`${place(19998)} td:last-child`);
+  await on.waitForSelector(".tooltip"); // the text is cut there
+  expect(await on.$eval(".tooltip", (tip) => tip.textContent)).toBe("Ethernet frame 19998");
+});
+
 it("refreshes a tree table under the pointer without losing a click", async () => {
   const on = await page(`
     const tree = ui.treeTable(["", "Sender", { label: "Bursts", num: true }],

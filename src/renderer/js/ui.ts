@@ -23,6 +23,7 @@
  *
  * Tables
  *   table              a few rows, written once
+ *   longTable          tens of thousands of rows, drawn as they scroll into sight
  *   treeTable          rows that refresh, unfold, are chosen and leafed through
  *
  * Above the page
@@ -82,6 +83,12 @@ export {
 } from "./ui/dialog.ts";
 export { type Attributes, type Child, el } from "./ui/element.ts";
 export { type FoldableCard, foldableCard } from "./ui/fold.ts";
+export {
+  type LongColumn,
+  type LongTable,
+  type LongTableOptions,
+  longTable,
+} from "./ui/longtable.ts";
 export { closeContextMenu, contextMenu } from "./ui/menu.ts";
 export type { MenuItem } from "./ui/menuitems.ts";
 export { installWheelRule } from "./ui/numberfields.ts";

@@ -1,4 +1,7 @@
-/** The window's one tooltip. It takes the place of the platform's own for every `title`. */
+/**
+ * The window's one tooltip. It takes the place of the platform's own for every `title`, and tells
+ * the whole of a text that an ellipsis cuts.
+ */
 
 import { floatOver } from "./toplayer.ts";
 
@@ -56,25 +59,37 @@ function takeTitle(element: Element): void {
   element.setAttribute(named ? "aria-description" : "aria-label", title);
 }
 
-function nearest(from: EventTarget | null, selector: string): Element | null {
-  return from instanceof Element ? from.closest(selector) : null;
+/** What an element tells: its title, or the whole of a text that it shows cut short. */
+function tipOf(element: Element): string | null {
+  takeTitle(element);
+  const told = element.getAttribute("data-tip");
+  if (told !== null || element instanceof HTMLSelectElement) return told;
+  const cut =
+    element.scrollWidth > element.clientWidth &&
+    getComputedStyle(element).textOverflow === "ellipsis";
+  return cut ? element.textContent : null;
+}
+
+/** The nearest element that tells something, from the one under the pointer outward. */
+function nearest(from: EventTarget | null): Element | null {
+  let element = from instanceof Element ? from : null;
+  while (element && tipOf(element) === null) element = element.parentElement;
+  return element;
 }
 
 document.addEventListener("mouseover", (event) => {
   if (anchor && !anchor.isConnected) hideTooltip(); // its element left without a mouse-out
-  const over = nearest(event.target, "[title], [data-tip]");
-  if (!over) return;
-  takeTitle(over);
-  if (over === anchor) return;
+  const over = nearest(event.target);
+  if (!over || over === anchor) return;
   clearTimeout(pending);
   pending = window.setTimeout(() => {
-    const text = over.isConnected ? over.getAttribute("data-tip") : null;
+    const text = over.isConnected ? tipOf(over) : null;
     if (text !== null) showTooltip(over, text);
   }, DELAY);
 });
 
 document.addEventListener("mouseout", (event) => {
-  const left = nearest(event.target, "[data-tip]");
+  const left = nearest(event.target);
   if (left && !(event.relatedTarget instanceof Node && left.contains(event.relatedTarget))) {
     hideTooltip();
   }
