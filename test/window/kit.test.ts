@@ -364,6 +364,19 @@ it("refreshes a tree table under the pointer without losing a click", async () =
   await on.click(line(1));
   expect(await said(on)).toEqual(["s0+e+s1", "s0+s1", "s0", "none"]);
 
+  await on.click(line(4)); // and on by keyboard, while the rows refresh
+  await on.keyboard.press("ArrowUp");
+  await on.keyboard.press("Space");
+  await on.evaluate("fill(10, 3)");
+  await on.keyboard.down("Shift");
+  await on.keyboard.press("ArrowUp");
+  await on.keyboard.up("Shift");
+  await on.keyboard.press("ArrowUp");
+  await on.keyboard.press("ArrowLeft"); // folds the first row
+  await on.keyboard.press("ArrowDown");
+  await on.keyboard.press("Enter");
+  expect(await said(on)).toEqual(["s2", "s1", "event drawn", "e+s1", "s1"]);
+
   const next = ".pager button:last-child";
   await on.click(next);
   await on.click(next);

@@ -25,6 +25,8 @@
  *   table              a few rows, written once
  *   longTable          tens of thousands of rows, drawn as they scroll into sight
  *   treeTable          rows that refresh, unfold, are chosen and leafed through
+ *   chooseRow, keyboardRows    for a table that a page draws itself: what a click selects, and the
+ *                      same by keyboard
  *
  * Above the page
  *   confirmDialog, chooseDialog, notice    a question, a choice, something to know
@@ -93,6 +95,7 @@ export { closeContextMenu, contextMenu } from "./ui/menu.ts";
 export type { MenuItem } from "./ui/menuitems.ts";
 export { installWheelRule } from "./ui/numberfields.ts";
 export { progressBar } from "./ui/progress.ts";
+export { chooseRow, keyboardRows } from "./ui/rows.ts";
 export { type SaveButton, saveButton } from "./ui/savebutton.ts";
 export {
   differsFromSaved,

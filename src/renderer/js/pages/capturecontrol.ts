@@ -7,7 +7,7 @@ import { t } from "../i18n.ts";
 import { shortfalls } from "../requires.ts";
 import type { BatchContext, BatchView, DeviceRecord } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
-import { card, el, sectionTitle, subtitle, table } from "../ui.ts";
+import { card, el, keyboardRows, sectionTitle, subtitle, table } from "../ui.ts";
 import {
   createUnitRow,
   isGenerator,
@@ -43,6 +43,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
   list.role = "grid";
   list.ariaMultiSelectable = "true";
   const lines = list.tBodies[0] as HTMLTableSectionElement;
+  keyboardRows(lines);
   const empty = el("div", { class: "empty", text: "no devices connected" });
   const panel = el(
     "div",

@@ -9,6 +9,7 @@ import { setText } from "./cards.ts";
 import { help } from "./controls.ts";
 import { el } from "./element.ts";
 import { pager } from "./pager.ts";
+import { chooseRow, keyboardRows } from "./rows.ts";
 
 export type TreeColumn =
   | string
@@ -55,7 +56,7 @@ export function treeTable(
   const body = el("tbody");
   const table = el(
     "table",
-    { class: "data tree picks" },
+    { class: "data tree picks", role: "treegrid", "aria-multiselectable": "true" },
     el(
       "thead",
       null,
@@ -73,6 +74,8 @@ export function treeTable(
     ),
     body,
   );
+  keyboardRows(body);
+  body.addEventListener("keydown", unfoldByKey);
 
   const expanded = new Set<string>();
   const selection = new Set<string>();
@@ -109,7 +112,8 @@ export function treeTable(
     });
   }
 
-  function drawArrow({ expander }: DrawnLine, key: string, unfolds: boolean): void {
+  function drawArrow({ tr, expander }: DrawnLine, key: string, unfolds: boolean): void {
+    tr.ariaExpanded = unfolds ? String(expanded.has(key)) : null;
     if (!unfolds) {
       expander.replaceChildren();
       return;
@@ -117,7 +121,6 @@ export function treeTable(
     const arrow = expander.firstElementChild ?? makeArrow(key);
     if (!arrow.isConnected) expander.append(arrow);
     arrow.classList.toggle("open", expanded.has(key));
-    arrow.setAttribute("aria-expanded", String(expanded.has(key)));
   }
 
   function makeArrow(key: string): HTMLElement {
@@ -125,8 +128,17 @@ export function treeTable(
       if (!expanded.delete(key)) expanded.add(key);
       draw();
     };
-    const label = { type: "button", class: "unfold", "aria-label": t("Unfold") };
+    const label = { type: "button", class: "unfold", tabindex: -1, "aria-label": t("Unfold") };
     return el("button", { ...label, onclick: unfold }, "▸");
+  }
+
+  /** To the right a row unfolds, to the left it folds. */
+  function unfoldByKey({ key, target }: KeyboardEvent): void {
+    if (!(target instanceof HTMLTableRowElement)) return;
+    const wanted = key === "ArrowRight" ? "false" : key === "ArrowLeft" ? "true" : null;
+    if (wanted !== null && target.ariaExpanded === wanted) {
+      target.querySelector<HTMLElement>(".unfold")?.click();
+    }
   }
 
   function draw(): void {
@@ -168,27 +180,15 @@ export function treeTable(
   }
 
   function markSelected(): void {
-    for (const [key, { tr }] of lines) tr.classList.toggle("sel", selection.has(key));
+    for (const [key, { tr }] of lines) {
+      tr.classList.toggle("sel", selection.has(key));
+      tr.ariaSelected = String(selection.has(key));
+    }
   }
 
   function pick(key: string, event: MouseEvent): void {
     if (event.target instanceof Element && event.target.closest("button")) return;
-    const from = anchor === null ? -1 : order.indexOf(anchor);
-    const only = selection.size === 1 && selection.has(key);
-    if (event.shiftKey && from >= 0) {
-      if (!event.ctrlKey) selection.clear();
-      const to = order.indexOf(key);
-      const range = order.slice(Math.min(from, to), Math.max(from, to) + 1);
-      for (const each of range) selection.add(each);
-    } else {
-      anchor = key;
-      if (event.ctrlKey) {
-        if (!selection.delete(key)) selection.add(key);
-      } else {
-        selection.clear();
-        if (!only) selection.add(key);
-      }
-    }
+    anchor = chooseRow(selection, order, anchor, key, event);
     markSelected();
     onSelect?.(selection);
   }

@@ -24,15 +24,7 @@ export function createUnitRow(pick: () => void) {
   const why = el("div", { class: "refusal selectable" });
   const root = el(
     "tr",
-    {
-      tabindex: 0,
-      onclick: pick,
-      onkeydown: (event) => {
-        if (event.key !== " " && event.key !== "Enter") return;
-        event.preventDefault();
-        pick();
-      },
-    },
+    { onclick: pick },
     alias,
     model,
     mac,
