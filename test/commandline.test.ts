@@ -170,6 +170,28 @@ test.concurrent("the usage text is the answer, and an unknown word an error", as
   ]);
 });
 
+test.concurrent("no unit is written to by chance", async () => {
+  const units = freshUnits();
+  const write = "typerecord set 0x120c --yes";
+  // They come into the list one by one, the last after more than a second.
+  await sim("set * list.step=300", units);
+  const [chance, last, list] = await Promise.all([
+    tool(write, units),
+    tool(`${write} -d 00:00:5e:00:53:50`, units),
+    tool("list", units),
+  ]);
+  expect(chance).toEqual({
+    code: 1,
+    output: "",
+    errors: "several Kelvanes are attached: name one with -d <MAC>\n",
+  });
+  expect(last).toMatchObject({ code: 0, output: expect.stringContaining("Kelvane Linnet") });
+  expect(list.output).toMatch(/^Found 5 kelvanes\n/);
+
+  for (const name of ["tap", "gen", "loop", "cu"]) await sim(`unplug ${name}`, units);
+  expect(await tool(write, units)).toMatchObject({ code: 0, errors: "" });
+});
+
 test.concurrent("an update goes through to its end though its terminal is closed", async () => {
   simSet("*", "speed", 5);
   const update = (unit: number, signals: readonly NodeJS.Signals[]) => {

@@ -14,7 +14,7 @@ test.each<[string, string[], Record<string, string | true>]>([
   ["x --gap --json", ["x"], { gap: true, json: true }],
   ["x --offset -4 -5", ["x", "-5"], { offset: "-4" }],
   ["x -d --json", ["x"], { device: "--json" }],
-  ["x -d", ["x"], {}],
+  ["x -d", ["x"], { device: true }],
   ["x --inline off --loopback", ["x"], { inline: "off", loopback: true }],
   ["x --inline maybe", ["x", "maybe"], { inline: true }],
   ["x --inline=maybe --save on", ["x", "on"], { inline: "maybe", save: true }],

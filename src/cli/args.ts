@@ -9,8 +9,8 @@ export type Options = ReadonlyMap<string, string | true>;
 
 export interface ParsedArgs {
   /** What is no option: the command word first. */
-  words: string[];
-  opts: Options;
+  readonly words: readonly string[];
+  readonly opts: Options;
 }
 
 /** Options that take the next word as their value. */
@@ -36,6 +36,12 @@ export const SWITCHES: ReadonlySet<string> = new Set([
   "autonegb",
 ]);
 
+/** Options that are given or not. */
+const PRESENCE = new Set(
+  `json yes help save restart clear write fine line column release off words drop-others
+  keep-arp`.split(/\s+/),
+);
+
 const ON = ["on", "yes", "1", "true"];
 const OFF = ["off", "no", "0", "false"];
 const SHORT = new Map([
@@ -52,7 +58,7 @@ export function parse(args: readonly string[]): ParsedArgs {
     const short = SHORT.get(word);
     if (short !== undefined) {
       // Takes the next word whatever it is.
-      if (next !== undefined) opts.set(short, next);
+      opts.set(short, next ?? true);
       i++;
       continue;
     }
@@ -75,6 +81,21 @@ export function parse(args: readonly string[]): ParsedArgs {
 function takes(name: string, next: string): boolean {
   if (VALUED.has(name)) return !next.startsWith("--");
   return SWITCHES.has(name) && [...ON, ...OFF].includes(next.toLowerCase());
+}
+
+/** `-d "$UNIT"` with nothing in the variable names no unit, and must not mean the first. */
+export function requireValues(opts: Options): void {
+  if (opts.has("device") && !textOf(opts, "device")) die('no Kelvane matches ""');
+  if (opts.has("port") && !textOf(opts, "port")) die("--port takes A or B");
+}
+
+/** What looks like an option, but is none of any command. */
+export function unknownOptions({ words, opts }: ParsedArgs): string[] {
+  const isKnown = (name: string) => [VALUED, SWITCHES, PRESENCE].some((names) => names.has(name));
+  return [
+    ...[...opts.keys()].filter((name) => !isKnown(name)).map((name) => `--${name}`),
+    ...words.filter((word) => /^-[a-z]/i.test(word)),
+  ];
 }
 
 /** Whether a presence option was given; with "=" and nothing behind it, it was not. */

@@ -8,10 +8,16 @@ export interface Call {
   readonly json: boolean;
   /** The words behind the command word. */
   readonly words: readonly string[];
+  /**
+   * Prints a line while the command still runs; one that ends in a carriage return gives way to the
+   * next. With `--json` it prints the record, where the line has one.
+   */
+  say(line: string, record?: object): void;
 }
 
 /** The same facts twice: the frame prints the record as JSON or the text line by line. */
 export interface Answer {
+  /** Null for a command that has said everything while it ran. */
   readonly record: unknown;
   readonly text: readonly string[];
   /** The run ends with exit code 1. */

@@ -4,7 +4,7 @@ type Load = () => Promise<{ commands: Commands }>;
 
 /** The command words by the file that holds them. Only the family that runs is set up. */
 const FAMILIES: readonly [words: string, load: Load][] = [
-  ["list restart reset", () => import("./commands/units.ts")],
+  ["list restart reset", () => import("./commands/list.ts")],
   [
     "version info capabilities portstatus statistics capturestate",
     () => import("./commands/status.ts"),
@@ -26,7 +26,7 @@ const FAMILIES: readonly [words: string, load: Load][] = [
   ["wireshark", () => import("./commands/wireshark.ts")],
   [
     "phy speed capture sfp cablediag power directcapture cabletest portcontrol",
-    () => import("./commands/readers.ts"),
+    () => import("./commands/records.ts"),
   ],
 ];
 

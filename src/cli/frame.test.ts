@@ -1,6 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { unknownOptions } from "./args.ts";
 import { HELP } from "./help.ts";
+import { hold } from "./hold.ts";
 import { answer, run, TAP } from "./testing.ts";
+import { pick } from "./units.ts";
 
 test("the usage text wins over any command", async () => {
   expect(await run("pktgen start --help")).toEqual({ code: 0, output: HELP });
@@ -15,8 +18,33 @@ test("units are listed and picked by MAC or place", async () => {
   expect(await answer("version -d 00:00:5E:00:53:40")).toMatchObject({ device: "Kelvane Wren v7" });
   expect(await answer("version -d 1")).toMatchObject({ mac: "00:00:5e:00:53:20" });
   await expect(run("version -d 77")).rejects.toThrow('no Kelvane matches "77"');
-  await expect(run("version --device")).rejects.toThrow('no Kelvane matches ""');
   await expect(run("version -d --json")).rejects.toThrow('no Kelvane matches "--json"');
+});
+
+test.each([
+  ["version --device", 'no Kelvane matches ""'],
+  ["version -d", 'no Kelvane matches ""'],
+  ["version --device=", 'no Kelvane matches ""'],
+  ["speed -p", "--port takes A or B"],
+])("a variable that was not set names nothing: %s", async (line, message) => {
+  await expect(run(line)).rejects.toThrow(message);
+});
+
+test("without its value an option takes the command word, and that is no success", async () => {
+  const complaints = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+  expect(await run("-d version")).toEqual({ code: 1, output: "" });
+  expect(complaints).toHaveBeenCalledWith(`no command given\n\n${HELP}`);
+});
+
+test("an option that no command knows is named, and keeps from what cannot be undone", async () => {
+  const complaints = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+  expect((await run("version --jsno")).code).toBe(0);
+  expect(complaints).toHaveBeenCalledWith("unknown option --jsno\n");
+  await expect(run("typerecord set 0x120c --yes -d 0 --pot B")).rejects.toThrow(
+    /^Refused: .*--pot/,
+  );
+  const told = [...HELP.matchAll(/--([a-z][\w-]*)/g)].map(([, name = ""]) => [name, true] as const);
+  expect(unknownOptions({ words: [], opts: new Map(told) })).toEqual([]);
 });
 
 test("a unit says what it is", async () => {
@@ -57,4 +85,12 @@ test("a record prints field by field, or the unit has no such thing", async () =
   expect(await run("phy")).toEqual({ code: 1, output: `${TAP}: ${reason}\n` });
   expect(await answer("phy")).toMatchObject({ supported: false, reason });
   await expect(run("cabletest start")).rejects.toThrow(/^cabletest: diag \(/);
+});
+
+test("a held unit is the one that was picked", async () => {
+  const unit = await pick(new Map([["device", "00:00:5e:00:53:20"]]));
+  const { device, info, ddHandle } = await hold(unit);
+  expect([device.id, ddHandle]).toEqual([unit.handle, unit.handle]);
+  expect(info).toMatchObject({ mac: unit.mac, tenG: true, fpga: 496, fpgaKind: "generator" });
+  await expect(hold({ ...unit, handle: 99 })).rejects.toThrow("the device went away");
 });

@@ -1,29 +1,37 @@
 /** The process of the tool: what surrounds a run. */
 
 import { messageOf } from "../core/shared/failure.ts";
+import { end, ending } from "./ending.ts";
 import { main } from "./frame.ts";
-import { flushed, guardOutput } from "./output.ts";
+import { flushed } from "./output.ts";
 import { toolArguments, UNDER_MANAGER } from "./stdin.ts";
 
-guardOutput();
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => end("interrupted"));
+if (UNDER_MANAGER) process.on("disconnect", () => end("interrupted"));
+process.stdout.on("error", () => end("unread"));
+// A message that cannot be written changes nothing about the run.
+process.stderr.on("error", () => {});
 
 // The device layer logs every call that changes a unit; standard output carries the answer alone.
 console.log = (...line: unknown[]) => {
   if (process.env.KELVANE_CMD_TRACE) console.error(...line);
 };
 
-try {
-  // A command can have recorded a failure of its own already.
-  process.exitCode = (await main(toolArguments())) || process.exitCode;
-} catch (error) {
-  console.error(messageOf(error));
-  process.exitCode = 1;
-  await end();
+let code = await main(toolArguments()).catch(codeOf);
+const unwritten = await flushed(process.stdout);
+// A reader that closes the pipe early (`| head`) has seen enough.
+if (unwritten && unwritten.code !== "EPIPE") {
+  console.error(`the answer cannot be written: ${unwritten.message}`);
+  code = 1;
 }
-// A child of the application does not end by itself.
-if (UNDER_MANAGER) await end();
+await flushed(process.stderr);
+// Whoever feeds the input may keep it open.
+process.exit(code);
 
-async function end(): Promise<never> {
-  await flushed();
-  process.exit();
+/** The exit code of a run that did not come to its end, after saying why. */
+function codeOf(failure: unknown): number {
+  const cutShort = failure instanceof Error && failure.name === "AbortError";
+  if (cutShort && ending.reason === "unread") return 0;
+  console.error(cutShort ? ending.reason : messageOf(failure));
+  return 1;
 }

@@ -1,43 +1,14 @@
 /** Standard output and the forms in which numbers and bytes appear on it. */
 
-import { setTimeout } from "node:timers/promises";
-
-let mustFinish = false;
-
 /** Writes a line to standard output. */
 export function OUT(line: string): void {
   process.stdout.write(`${line}\n`);
 }
 
-/**
- * A reader that closes the pipe early (`| head`) has seen enough: the run ends there, and well. Any
- * other failure on standard output ends it as failed.
- */
-export function guardOutput(): void {
-  process.stdout.on("error", (error: NodeJS.ErrnoException) => {
-    const closed = error.code === "EPIPE";
-    if (!mustFinish) process.exit(closed ? 0 : 1);
-    if (!closed) process.exitCode = 1;
-  });
-  // A message that cannot be written changes nothing about the run.
-  process.stderr.on("error", () => {});
-}
-
-/**
- * From here on the run goes through to its end, though its output is closed, its terminal goes away
- * or the user interrupts it. A command calls this before it starts a write that must not stop half
- * way.
- */
-export function finishWhateverHappens(): void {
-  if (mustFinish) return;
-  mustFinish = true;
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => {});
-}
-
-/** Completes once everything written to standard output has been handed on. */
-export function flushed(): Promise<void> {
+/** Completes once everything written there has been handed on; answers why it could not be. */
+export function flushed(output: NodeJS.WriteStream): Promise<NodeJS.ErrnoException | null> {
   return new Promise((resolve) => {
-    process.stdout.write("", () => resolve());
+    output.write("", (failure) => resolve(failure ?? null));
   });
 }
 
@@ -82,26 +53,24 @@ export function hexdump(bytes: Uint8Array, start = 0): string[] {
   return lines;
 }
 
-/** One JSON document; 64-bit integers become decimal texts and bytes hexadecimal ones. */
-export function jsonText(record: unknown): string {
+/** As many as a number always carries; what stands behind them is left from its computing. */
+const TRUE_DIGITS = 15;
+
+/**
+ * One JSON document, on a line of its own or indented; 64-bit integers become decimal texts and
+ * bytes hexadecimal ones.
+ */
+export function jsonText(record: unknown, indent = 2): string {
   return JSON.stringify(
     record,
     function (this: Record<string, unknown>, key, value: unknown) {
       // A buffer arrives here as its own JSON form, so the member itself is looked at.
       const member = this[key];
       if (member instanceof Uint8Array) return Buffer.from(member).toString("hex");
-      return typeof value === "bigint" ? value.toString() : value;
+      if (typeof value === "bigint") return value.toString();
+      const isFraction = typeof value === "number" && !Number.isInteger(value);
+      return isFraction ? Number(value.toPrecision(TRUE_DIGITS)) : value;
     },
-    2,
+    indent,
   );
-}
-
-/** Waits and holds the thread; for polls of the device library alone. */
-export function nap(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-}
-
-/** Waits while timers and input go on. */
-export async function sleep(ms: number): Promise<void> {
-  await setTimeout(ms);
 }

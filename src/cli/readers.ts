@@ -2,6 +2,7 @@
 
 import type { PerPort } from "../core/shared/reading.ts";
 import * as capture from "../main/capture.ts";
+import { refuse, report } from "./answers.ts";
 import { die, letter, portOf } from "./args.ts";
 import type { Answer, Call, Command } from "./command.ts";
 import {
@@ -14,7 +15,7 @@ import {
   type Vocabulary,
 } from "./labels.ts";
 import { render } from "./render.ts";
-import { has, pick, refuse, report } from "./units.ts";
+import { has, pick } from "./units.ts";
 
 interface StructureReader {
   /** What the refusal says the unit has not. */
@@ -75,8 +76,8 @@ export const readers = Object.fromEntries(
   Object.entries(READERS).map(([name, reader]) => [name, (call: Call) => run(reader, call)]),
 ) as Record<keyof typeof READERS, Command>;
 
-function run(reader: StructureReader, { opts }: Call): Answer {
-  const unit = pick(opts);
+async function run(reader: StructureReader, { opts }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   if (reader.needs && !reader.needs.some((key) => has(unit, key))) {
     return refuse(unit, reader.noun);
   }

@@ -1,9 +1,10 @@
 /** A unit's stream written to a file for a while. */
 
 import { type FileHandle, open } from "node:fs/promises";
+import { brief } from "./answers.ts";
 import type { Answer } from "./command.ts";
-import { sleep } from "./output.ts";
-import { brief, type UnitDescription } from "./units.ts";
+import { ending, pause } from "./ending.ts";
+import type { UnitDescription } from "./units.ts";
 
 export interface Stream {
   /** The bytes that wait, none for nothing yet; null when there is no stream any more. */
@@ -21,21 +22,14 @@ export function openOutput(path: string): Promise<FileHandle> {
 
 const EMPTY_WAIT_MS = 10;
 
-/** Copies until the time is over, the user interrupts it, or the unit has no more to say. */
+/** Copies until the time is over, the run is to end, or the unit has no more to say. */
 export async function copyStream(
   unit: UnitDescription,
   { file, path, seconds }: { file: FileHandle; path: string; seconds: number },
   { read, head, whole = (bytes) => bytes.length }: Stream,
 ): Promise<Answer> {
   const start = performance.now();
-  let end = start + seconds * 1000;
-  // The first interrupt ends the copy as its time would; the next one ends the run.
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
-    process.once(signal, () => {
-      end = 0;
-    });
-  }
-
+  const end = start + seconds * 1000;
   // A pipe has no size, and nothing to drop.
   if ((await file.stat()).size > 0) await file.truncate();
   let bytes = 0;
@@ -46,12 +40,12 @@ export async function copyStream(
   if (head) await write(head);
   let rest: Buffer = Buffer.alloc(0);
   let cut = false;
-  while (!cut && performance.now() < end) {
+  while (!cut && !ending.aborted && performance.now() < end) {
     const piece = read();
     if (piece === null) {
       cut = true;
     } else if (piece.length === 0) {
-      await sleep(EMPTY_WAIT_MS);
+      await pause(EMPTY_WAIT_MS);
     } else {
       const waiting = rest.length > 0 ? Buffer.concat([rest, piece]) : piece;
       const length = whole(waiting);

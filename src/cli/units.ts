@@ -3,9 +3,8 @@
 import { capsOf } from "../core/caps.ts";
 import * as capture from "../main/capture.ts";
 import { modelOf } from "../main/device/models.ts";
-import { die, numberOf, type Options } from "./args.ts";
-import type { Answer } from "./command.ts";
-import { nap } from "./output.ts";
+import { die, numberOf, type Options, type ParsedArgs, textOf, unknownOptions } from "./args.ts";
+import { sleep } from "./ending.ts";
 
 export interface UnitDescription {
   /** The unit's place in the library's list. */
@@ -20,14 +19,20 @@ export interface UnitDescription {
 }
 
 const LIST_WAIT_MS = 3000;
-const LIST_POLL_MS = 200;
+const SHORTEST_PAUSE_MS = 10;
+const LONGEST_PAUSE_MS = 200;
 
-/** The library's first list can come back empty while it still asks the driver. */
-function deviceIds(limitMs = LIST_WAIT_MS): number[] {
-  const start = performance.now();
+/**
+ * Asks for the library's list until it is as wanted, or the time is over: the first can be empty,
+ * and the units can come one by one.
+ */
+async function listedIds(isAsWanted: (ids: readonly number[]) => boolean): Promise<number[]> {
+  const end = performance.now() + LIST_WAIT_MS;
   let ids = capture.deviceIds();
-  while (ids.length === 0 && performance.now() - start <= limitMs) {
-    nap(LIST_POLL_MS);
+  let pauseMs = SHORTEST_PAUSE_MS;
+  while (!isAsWanted(ids) && performance.now() < end) {
+    await sleep(pauseMs);
+    pauseMs = Math.min(2 * pauseMs, LONGEST_PAUSE_MS);
     ids = capture.deviceIds();
   }
   return ids;
@@ -48,58 +53,57 @@ export function describe(handle: number, index: number): UnitDescription {
   };
 }
 
-export function devices(): UnitDescription[] {
-  return deviceIds().map(describe);
+/** A list that has not changed for so long is whole. */
+const STILL_MS = 500;
+
+/** Every unit attached. */
+export async function devices(): Promise<UnitDescription[]> {
+  let count = 0;
+  let since = 0;
+  const ids = await listedIds(({ length }) => {
+    const now = performance.now();
+    if (length !== count) [count, since] = [length, now];
+    return count > 0 && now - since >= STILL_MS;
+  });
+  return ids.map(describe);
 }
 
+const MAC = /^([\da-f]{2}:){5}[\da-f]{2}$/i;
+
 /** The unit that `--device` names by MAC or by place; without it the first. */
-export function pick(opts: Options): UnitDescription {
-  const units = devices();
-  const [first] = units;
-  if (first === undefined) return die("no Kelvane found");
-  const wanted = opts.get("device");
-  if (wanted === undefined) return first;
-  const text = wanted === true ? "" : wanted;
-  return (
-    units.find((unit) => unit.mac === text.toLowerCase()) ??
-    units.find((unit) => unit.index === numberOf(text)) ??
-    die(`no Kelvane matches "${text}"`)
-  );
+export async function pick(opts: Options): Promise<UnitDescription> {
+  const wanted = textOf(opts, "device") ?? "0";
+  const place = numberOf(wanted);
+  const unknown = `no Kelvane matches "${wanted}"`;
+  if (place === undefined && !MAC.test(wanted)) return die(unknown);
+
+  const mac = wanted.toLowerCase();
+  let index = -1;
+  const ids = await listedIds((listed) => {
+    index = place ?? listed.findIndex((id) => capture.macOf(id) === mac);
+    return listed[index] !== undefined;
+  });
+  const handle = ids[index];
+  if (handle !== undefined) return describe(handle, index);
+  return die(ids.length === 0 ? "no Kelvane found" : unknown);
+}
+
+/**
+ * The unit for what cannot be undone. It has to be named while there are others, and one alone is
+ * believed only when the time is over: the others may still be on their way into the list.
+ */
+export async function pickNamed(call: ParsedArgs): Promise<UnitDescription> {
+  const [stranger] = unknownOptions(call);
+  if (stranger) return die(`Refused: this cannot be undone, and ${stranger} is no option`);
+  if (!call.opts.has("device")) {
+    const ids = await listedIds(({ length }) => length > 1);
+    if (ids.length > 1) return die("several Kelvanes are attached: name one with -d <MAC>");
+  }
+  return pick(call.opts);
 }
 
 /** Whether the unit has the capability of that key. */
 export function has(unit: UnitDescription, key: string): boolean {
   const entry = capsOf(capture.capabilities(unit.handle)).find((cap) => cap.key === key);
   return entry?.present ?? false;
-}
-
-/** How every text about a unit opens. */
-export function unitLine(unit: UnitDescription): string {
-  return `${unit.name} ${unit.mac}`;
-}
-
-/** How every record about a unit opens. */
-export function unitRecord({ name, mac }: UnitDescription): { device: string; mac: string | null } {
-  return { device: name, mac };
-}
-
-/** An answer that fits on the unit's own line. */
-export function brief(unit: UnitDescription, what: string, facts: object): Answer {
-  return { record: { ...unitRecord(unit), ...facts }, text: [`${unitLine(unit)}: ${what}`] };
-}
-
-/** An answer of several lines below the unit's. */
-export function report(unit: UnitDescription, lines: readonly string[], facts: object): Answer {
-  return { record: { ...unitRecord(unit), ...facts }, text: [unitLine(unit), ...lines] };
-}
-
-/** The unit has no such thing. */
-export function refuse(unit: UnitDescription, noun: string): Answer {
-  const reason = `this device has no ${noun}`;
-  return { ...brief(unit, reason, { supported: false, reason }), failed: true };
-}
-
-/** The unit could and did not. */
-export function failed(unit: UnitDescription, error: string): Answer {
-  return { ...brief(unit, `Failed: ${error}`, { ok: false, error }), failed: true };
 }

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -7,51 +7,124 @@ import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { appRoot } from "../core/approot.ts";
 
-/** An application of its own: the relay, and a tool that gives back what it is given. */
+/** An application of its own: the relay, and the tool's process around commands of the test. */
 const application = mkdtempSync(join(tmpdir(), "kelvane-relay-"));
-const RELAY = `import { relay } from "./src/main/cmdhost.ts"; relay(process.argv.slice(2));`;
-const TOOL = `import { flushed } from "./src/cli/output.ts";
-  import { stdinStream, toolArguments } from "./src/cli/stdin.ts";
-  const [wanted] = toolArguments();
-  if (wanted === "die") process.kill(process.pid, "SIGKILL");
-  for await (const piece of stdinStream()) process.stdout.write(piece);
-  await flushed();
-  process.stderr.write(toolArguments().join("|"), () => process.exit(Number(wanted)));`;
+const program = (name: string) => join(application, `dist/${name}.mjs`);
+const [RELAY, TOOL] = [program("relay"), program("kelvane-cmd")];
+
+const COMMANDS = `import { stdinLines, stdinStream } from "./stdin.ts";
+  import { sleep } from "./ending.ts";
+  export async function main([command, ...words]) {
+    if (command === "die") process.kill(process.pid, "SIGKILL");
+    if (command === "copy") for await (const piece of stdinStream()) process.stdout.write(piece);
+    if (command === "serve") {
+      try {
+        process.stdout.write("ready\\n");
+        for await (const line of stdinLines()) {
+          if (line === "quit") break;
+          process.stdout.write(line + "\\n");
+        }
+      } finally {
+        process.stderr.write("all is off\\n");
+      }
+    }
+    if (command === "wait") {
+      process.stdout.write("ready\\n");
+      await sleep(60_000);
+    }
+    process.stderr.write(words.join("|"));
+    return 3;
+  }`;
 
 beforeAll(async () => {
   writeFileSync(join(application, "package.json"), "{}");
-  for (const [name, contents] of Object.entries({ relay: RELAY, "kelvane-cmd": TOOL })) {
+  const relay = `import { relay } from "./src/main/cmdhost.ts"; relay(process.argv.slice(2));`;
+  const tool = `import "./src/cli/main.ts";`;
+  for (const [outfile, contents] of [[RELAY, relay] as const, [TOOL, tool] as const]) {
     await build({
       stdin: { contents, resolveDir: appRoot(), loader: "ts" },
-      outfile: join(application, "dist", `${name}.mjs`),
+      outfile,
       bundle: true,
       format: "esm",
       platform: "node",
+      plugins: [
+        {
+          name: "commands of the test",
+          setup: ({ onLoad }) =>
+            onLoad({ filter: /cli.frame\.ts$/ }, () => ({ contents: COMMANDS })),
+        },
+      ],
     });
   }
 });
 afterAll(() => rmSync(application, { recursive: true }));
 
-async function relayed(args: string[], input: Buffer) {
-  const child = spawn(process.execPath, [join(application, "dist/relay.mjs"), ...args]);
+function start(file: string, ...args: string[]) {
+  const child = spawn(process.execPath, [file, ...args]);
   const output: Buffer[] = [];
   let errors = "";
   child.stdout.on("data", (piece: Buffer) => output.push(piece));
   child.stderr.on("data", (text) => {
     errors += text;
   });
-  child.stdin.on("error", () => {}).end(input);
-  const code = await new Promise((resolve) => child.on("close", resolve));
-  return { code, output: Buffer.concat(output), errors };
+  child.stdin.on("error", () => {});
+  const ended = new Promise<{ code: number | null; output: Buffer; errors: string }>((resolve) => {
+    child.on("close", (code) => resolve({ code, output: Buffer.concat(output), errors }));
+  });
+  return { child, ended };
 }
 
 test("arguments, input, output and exit code pass as they are", async () => {
   const input = randomBytes(300_000);
-  const { code, output, errors } = await relayed(["3", "two words", ""], input);
-  expect({ code, errors }).toEqual({ code: 3, errors: "3|two words|" });
+  const { child, ended } = start(RELAY, "copy", "two words", "");
+  child.stdin.end(input);
+  const { code, output, errors } = await ended;
+  expect({ code, errors }).toEqual({ code: 3, errors: "two words|" });
   expect(output.equals(input)).toBe(true);
 });
 
 test("a tool that was killed has failed", async () => {
-  expect((await relayed(["die"], Buffer.alloc(0))).code).toBe(1);
+  expect((await start(RELAY, "die").ended).code).toBe(1);
+});
+
+test("a command that wants no input leaves it to the script", async () => {
+  const loop = `while read word; do "${process.execPath}" "${RELAY}" none "$word"; done`;
+  const child = spawn("sh", ["-c", loop]);
+  let errors = "";
+  child.stderr.on("data", (text) => {
+    errors += text;
+  });
+  child.stdin.end("one\ntwo\nthree\n");
+  await new Promise((resolve) => child.on("close", resolve));
+  expect(errors).toBe("onetwothree");
+});
+
+const ENDS: Record<string, (child: ChildProcess) => unknown> = {
+  "the order to quit": ({ stdin }) => stdin?.write("quit\n"),
+  "an interrupt": (child) => child.kill("SIGINT"),
+  "a closed terminal": (child) => child.kill("SIGHUP"),
+  "a reader that goes away": ({ stdin, stdout }) => {
+    stdout?.destroy();
+    stdin?.write("one\n");
+  },
+};
+
+test.each(Object.keys(ENDS))("%s lets a command end as it always does", async (name) => {
+  for (const file of [TOOL, RELAY]) {
+    const { child, ended } = start(file, "serve", "well");
+    child.stdout.once("data", () => ENDS[name]?.(child));
+    expect(await ended).toMatchObject({ code: 3, errors: "all is off\nwell" });
+  }
+});
+
+test("the end of the relay ends the command above it", async () => {
+  const { child, ended } = start(RELAY, "serve");
+  child.stdout.once("data", () => child.kill("SIGKILL"));
+  expect((await ended).errors).toBe("all is off\n");
+});
+
+test("a command that is cut short says so", async () => {
+  const { child, ended } = start(TOOL, "wait");
+  child.stdout.once("data", () => child.kill("SIGTERM"));
+  expect(await ended).toMatchObject({ code: 1, errors: "interrupted\n" });
 });

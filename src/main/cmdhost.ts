@@ -16,13 +16,16 @@ export function relay(args: readonly string[]): void {
   const send = (message: { stdin: string } | { stdinEnd: true }) => {
     if (child.connected) child.send(message, () => {});
   };
-  process.stdin.on("data", (piece) => send({ stdin: Buffer.from(piece).toString("base64") }));
-  process.stdin.on("end", () => {
-    if (!process.stdin.isTTY) send({ stdinEnd: true });
+  // The tool has one thing to say: that its command wants the input. Until then this belongs to
+  // the script around it.
+  child.once("message", () => {
+    process.stdin.on("data", (piece) => send({ stdin: Buffer.from(piece).toString("base64") }));
+    process.stdin.on("end", () => {
+      if (!process.stdin.isTTY) send({ stdinEnd: true });
+    });
   });
-  // This process ends with its child. A terminal interrupts both by itself.
-  process.on("SIGINT", () => {});
-  for (const signal of ["SIGTERM", "SIGHUP"] as const) {
+  // This process ends with its child.
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => child.kill(signal));
   }
   // A child that was killed has not done its work.

@@ -20,7 +20,6 @@ const VERBS = new Map<string | undefined, Verb>(
     gtdrp,
     rgmii,
     boardsetup,
-    flash,
     portmap,
     eyescan,
     streamblocks,
@@ -32,9 +31,10 @@ const USAGE =
   "portmap, eyescan start|abort, streamblocks";
 
 export const commands: Commands = {
-  diag({ opts, words: [word, ...rest] }) {
-    const unit = pick(opts);
-    const verb = VERBS.get(word);
-    return verb ? verb(unit, opts, rest) : die(USAGE);
+  async diag(call) {
+    const [word, ...rest] = call.words;
+    if (word === "flash") return flash(call);
+    const verb = VERBS.get(word) ?? die(USAGE);
+    return verb(await pick(call.opts), call.opts, rest);
   },
 };

@@ -1,10 +1,11 @@
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
+import { brief, failed, refuse, report } from "../answers.ts";
 import { die, given, inRange, type Options } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { type FeatureField, featuresOf, ppsSteps, stateWord, turn } from "../featureblock.ts";
 import { fixed } from "../output.ts";
-import { brief, failed, has, pick, refuse, report, type UnitDescription } from "../units.ts";
+import { has, pick, type UnitDescription } from "../units.ts";
 
 /** The switches, and the capability without which a unit's own choice holds. */
 const SWITCHES: readonly [name: string, field: FeatureField, label: string, needs?: string][] = [
@@ -22,8 +23,8 @@ const SWITCHES: readonly [name: string, field: FeatureField, label: string, need
 
 const LONGEST = 0xffff;
 
-function features({ opts, words }: Call): Answer {
-  const unit = pick(opts);
+async function features({ opts, words }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   const block = featuresOf(unit);
   const [word = "show"] = words;
   if (word === "show") return show(unit, block);

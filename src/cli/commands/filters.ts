@@ -1,13 +1,14 @@
 import * as capture from "../../main/capture.ts";
 import { ALL_TYPES, TYPE_BITS } from "../../main/device/filters.ts";
+import { brief, failed, refuse, report } from "../answers.ts";
 import { die, hexBytes, numberOf, onOff } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { stateWord } from "../featureblock.ts";
 import { hex } from "../output.ts";
-import { brief, failed, has, pick, refuse, report, type UnitDescription } from "../units.ts";
+import { has, pick, type UnitDescription } from "../units.ts";
 
-function typefilter({ opts, words: [word = "show", value] }: Call): Answer {
-  const unit = pick(opts);
+async function typefilter({ opts, words: [word = "show", value] }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   if (!has(unit, "packetTypeFilter")) return refuse(unit, "packet type filter");
   if (word === "save") {
     return capture.typeFilterSave(unit.handle)
@@ -59,9 +60,9 @@ const RECORD_FIELDS =
   "(dstMAC 6, srcMAC 6, dstIP 16, srcIP 16, dstPort 2, srcPort 2, masks 6, mode 2, " +
   "VLAN 2, VLAN mask 2, flags 4)";
 
-function filter({ opts, words: [subject, word = "show", value] }: Call): Answer {
+async function filter({ opts, words: [subject, word = "show", value] }: Call): Promise<Answer> {
   if (subject !== "record") return die(FILTER_USAGE);
-  const unit = pick(opts);
+  const unit = await pick(opts);
   if (!has(unit, "filter")) return refuse(unit, "packet filter");
   if (word === "set") {
     const bytes = hexBytes(value);

@@ -1,11 +1,13 @@
 import { existsSync } from "node:fs";
 import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
+import { failed, report, unitLine, unitRecord } from "../answers.ts";
 import { die, given, needYes, ranged, textOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { finishWhateverHappens, hex2, hex4, sleep } from "../output.ts";
+import { sleep, writeFlash } from "../ending.ts";
+import { hex2, hex4 } from "../output.ts";
 import { withPlainImage } from "../plainimage.ts";
-import { failed, pick, report, type UnitDescription, unitLine, unitRecord } from "../units.ts";
+import { pick, pickNamed, type UnitDescription } from "../units.ts";
 
 /** What an update writes, by its switch and by the library's kind. */
 const IMAGES = [
@@ -22,7 +24,8 @@ const FAILURES = new Map<number, string>([
   [RESULT.NO_DEVICE, "the device went away"],
 ]);
 
-async function update({ opts, json }: Call): Promise<Answer> {
+async function update(call: Call): Promise<Answer> {
+  const { opts, say } = call;
   const images = IMAGES.flatMap((image) => {
     const file = textOf(opts, image.option);
     return file === undefined ? [] : [{ ...image, file }];
@@ -36,20 +39,18 @@ async function update({ opts, json }: Call): Promise<Answer> {
   const { file, kind, updated, what } = image;
   if (!existsSync(file)) return die(`cannot open ${file}`);
 
-  const unit = pick(opts);
-  const say = json ? () => {} : (text: string) => process.stdout.write(text);
-  const failure = await withPlainImage(file, (path) => {
-    // A flash that is half written is worse than one that was left alone.
-    finishWhateverHappens();
+  const unit = await pickNamed(call);
+  const write = async (path: string) => {
     if (!capture.firmwareUpdateStart(unit.handle, path, kind)) {
       return "the device refused the firmware update (an update already running, or a file it does not take)";
     }
     say(
-      `${unitLine(unit)}: ${what} update started. Do NOT unplug your device, do NOT interrupt the process.\n` +
-        "If the process gets interrupted, do NOT unplug your device and try again.\n",
+      `${unitLine(unit)}: ${what} update started. Do NOT unplug your device, do NOT interrupt the process.`,
     );
+    say("If the process gets interrupted, do NOT unplug your device and try again.");
     return written(unit, (percent) => say(`Progress : ${percent}%  \r`));
-  });
+  };
+  const failure = await withPlainImage(file, (path) => writeFlash(() => write(path)));
   if (failure !== null) return failed(unit, failure);
 
   const restarted = given(opts, "restart") && capture.restartDevice(unit.handle);
@@ -114,21 +115,20 @@ async function recovery({ words: [word = "status", image] }: Call): Promise<Answ
   };
 }
 
-function typerecord({ opts, words: [word = "show", value] }: Call): Answer {
-  const unit = pick(opts);
-  const lines: string[] = [];
-  if (word === "set") {
-    const example = "typerecord set 0xab12 --yes";
-    const wanted = ranged(value, 0, 0xffff, `give the identifier, e.g. ${example}`);
-    needYes(opts, "rewriting the device type record");
-    finishWhateverHappens();
-    if (!capture.typeRecordSet(unit.handle, wanted)) {
-      return failed(unit, "the device refused the type record");
-    }
-    lines.push("Device type record written (it takes effect at the next boot)");
-  } else if (word !== "show") {
-    return die("typerecord: show, or set <0xNNNN> --yes");
-  }
+async function typerecord(call: Call): Promise<Answer> {
+  const [word = "show", value] = call.words;
+  if (word === "show") return typeRecord(await pick(call.opts));
+  if (word !== "set") return die("typerecord: show, or set <0xNNNN> --yes");
+  const example = "typerecord set 0xab12 --yes";
+  const wanted = ranged(value, 0, 0xffff, `give the identifier, e.g. ${example}`);
+  needYes(call.opts, "rewriting the device type record");
+  const unit = await pickNamed(call);
+  return capture.typeRecordSet(unit.handle, wanted)
+    ? typeRecord(unit, "Device type record written (it takes effect at the next boot)")
+    : failed(unit, "the device refused the type record");
+}
+
+function typeRecord(unit: UnitDescription, ...lines: string[]): Answer {
   const family = capture.familyOf(unit.handle);
   const identifier = capture.identifier(unit.handle);
   const record = capture.typeRecordGet(unit.handle);

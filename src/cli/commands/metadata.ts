@@ -1,7 +1,8 @@
 import * as capture from "../../main/capture.ts";
+import { brief, unitLine } from "../answers.ts";
 import { die, textOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { brief, pick, unitLine } from "../units.ts";
+import { pick } from "../units.ts";
 import { TOOL_VERSION } from "../version.ts";
 
 const USAGE =
@@ -13,9 +14,9 @@ const SYSTEMS = new Map<NodeJS.Platform, string>([
 ]);
 
 /** What every capture file opened from now on says about itself. */
-function metadata({ opts, words: [word = "set"] }: Call): Answer {
+async function metadata({ opts, words: [word = "set"] }: Call): Promise<Answer> {
   if (word !== "set") return die(USAGE);
-  const unit = pick(opts);
+  const unit = await pick(opts);
   const firmware = capture.versions(unit.handle)?.firmware;
   const versions = [
     `kelvane-cmd ${TOOL_VERSION}`,

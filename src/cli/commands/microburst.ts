@@ -1,13 +1,15 @@
 import type { BurstEvent, SenderRow } from "../../core/shared/microburst.ts";
 import * as capture from "../../main/capture.ts";
 import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS } from "../../main/device/detector.ts";
+import { brief, failed, refuse, report } from "../answers.ts";
 import { countOf, die, given, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { microseconds } from "../detectorclock.ts";
+import { sleep } from "../ending.ts";
 import { rateWord } from "../labels.ts";
-import { fixed, sleep } from "../output.ts";
+import { fixed } from "../output.ts";
 import { foldSources, type Sender, sendersOf } from "../senders.ts";
-import { brief, failed, pick, refuse, report, type UnitDescription } from "../units.ts";
+import { pick, type UnitDescription } from "../units.ts";
 
 type Verb = (unit: UnitDescription, port: 0 | 1, opts: Options) => Answer | Promise<Answer>;
 
@@ -20,8 +22,8 @@ const VERBS = new Map<string, Verb>([
   ["disable", (unit, port) => enable(unit, port, false)],
 ]);
 
-function microburst({ opts, words: [word = "status"] }: Call): Answer | Promise<Answer> {
-  const unit = pick(opts);
+async function microburst({ opts, words: [word = "status"] }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   const verb = VERBS.get(word);
   return verb
     ? verb(unit, portOf(opts), opts)

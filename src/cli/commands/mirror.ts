@@ -1,13 +1,14 @@
 import * as capture from "../../main/capture.ts";
+import { brief, failed, refuse } from "../answers.ts";
 import { countOf, die, type Options, textOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { copyStream, openOutput } from "../streamcopy.ts";
-import { brief, failed, pick, refuse, type UnitDescription } from "../units.ts";
+import { pick, type UnitDescription } from "../units.ts";
 
 const DEFAULT_SECONDS = 5;
 
-function mirror({ opts, words: [word = "get"] }: Call): Answer | Promise<Answer> {
-  const unit = pick(opts);
+async function mirror({ opts, words: [word = "get"] }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   if (word === "stop") {
     return capture.mirrorStop(unit.handle)
       ? brief(unit, "mirror stopped", { stopped: true })

@@ -1,13 +1,14 @@
 import * as capture from "../../main/capture.ts";
+import { refuse, report } from "../answers.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { rateWord } from "../labels.ts";
 import { hex2 } from "../output.ts";
-import { pick, refuse, report } from "../units.ts";
+import { pick } from "../units.ts";
 
-function rawframe({ opts, words: [word = "show"] }: Call): Answer {
+async function rawframe({ opts, words: [word = "show"] }: Call): Promise<Answer> {
   const noun = "raw frame capture";
-  const unit = pick(opts);
+  const unit = await pick(opts);
   if (word === "on" || word === "off") {
     if (!capture.rawFrameSet(unit.handle, word === "on")) return refuse(unit, noun);
   } else if (word !== "show") {
@@ -19,9 +20,9 @@ function rawframe({ opts, words: [word = "show"] }: Call): Answer {
   return report(unit, [`Raw frame capture : ${state}`], { rawFrame });
 }
 
-function speedmode({ opts, words: [word = "show", value] }: Call): Answer {
+async function speedmode({ opts, words: [word = "show", value] }: Call): Promise<Answer> {
   const noun = "speed mode (10G family only)";
-  const unit = pick(opts);
+  const unit = await pick(opts);
   const port = opts.has("port") ? portOf(opts) : undefined;
   if (word === "set") {
     const oneGig = isOneGig(opts.get("mode") ?? value);
@@ -64,9 +65,9 @@ function cageRates(handle: number): [boolean, boolean] | null {
 const MODES = ["capture", "analysis", "generator"];
 const BOTH_ENGINES = 3;
 
-function mode({ opts, words: [word = "show", value] }: Call): Answer {
+async function mode({ opts, words: [word = "show", value] }: Call): Promise<Answer> {
   const noun = "traffic mode (10G family, SW firmware 0.2.4.4)";
-  const unit = pick(opts);
+  const unit = await pick(opts);
   if (word === "set") {
     const wanted = MODES.indexOf(String(opts.get("mode") ?? value));
     if (wanted < 0) return die("give the mode: mode set --mode capture|generator");

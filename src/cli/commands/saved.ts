@@ -1,10 +1,11 @@
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
+import { refuse, report } from "../answers.ts";
 import { die } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { type FeatureField, stateWord } from "../featureblock.ts";
 import { hex } from "../output.ts";
-import { pick, refuse, report } from "../units.ts";
+import { pick } from "../units.ts";
 
 const ROWS: readonly [label: string, field: FeatureField][] = [
   ["Transmit CRC errors", "TransmitCrcErrors"],
@@ -28,10 +29,10 @@ const PATTERN_BYTES = 16;
 const HEADING =
   "Saved configuration (applied at the next boot; [now ...] where the running one differs):";
 
-function saved({ opts, words }: Call): Answer {
+async function saved({ opts, words }: Call): Promise<Answer> {
   const [word = "show"] = words;
   if (word !== "show") return die("saved: show");
-  const unit = pick(opts);
+  const unit = await pick(opts);
   const kept = capture.savedFeaturesGet(unit.handle);
   if (!kept) {
     return refuse(unit, "saved configuration to read back (SW firmware 0.2.5.5 or later)");

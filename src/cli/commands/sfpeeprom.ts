@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import * as capture from "../../main/capture.ts";
 import { checksum } from "../../main/device/sfp.ts";
+import { brief, failed, refuse, report } from "../answers.ts";
 import {
   die,
   given,
@@ -13,8 +14,8 @@ import {
   textOf,
 } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { finishWhateverHappens, hex2, hexdump } from "../output.ts";
-import { brief, failed, has, pick, refuse, report, type UnitDescription } from "../units.ts";
+import { hex2, hexdump } from "../output.ts";
+import { has, pick, pickNamed, type UnitDescription } from "../units.ts";
 
 const PAGE_BYTES = 256;
 const IDENTITY = 0;
@@ -23,9 +24,12 @@ const PASSWORD_BYTES = 4;
 const UNREADABLE = "cannot read the module EEPROM";
 const NOT_WRITTEN = "the module refused the write - try 'sfpeeprom probe' and a password";
 
-function sfpeeprom({ opts, words: [word = "read"] }: Call): Answer {
+async function sfpeeprom(call: Call): Promise<Answer> {
+  const { opts } = call;
+  const [word = "read"] = call.words;
   if (word === "fixchecksums" && opts.has("file")) return fixFile(opts);
-  const unit = pick(opts);
+  const writes = word === "write" || (word === "fixchecksums" && given(opts, "write"));
+  const unit = await (writes ? pickNamed(call) : pick(opts));
   if (!has(unit, "sfp")) return refuse(unit, "SFP module EEPROM (10G family)");
   const port = portOf(opts);
   const cage = capture.linkStatus(unit.handle)?.sfp?.[port];
@@ -67,7 +71,6 @@ function write(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
   const bytes = hexBytes(opts.get("hex"));
   if (!bytes || bytes.length > PAGE_BYTES) return die(outside);
   const offset = inRange(opts, "offset", 0, PAGE_BYTES - bytes.length, outside) ?? 0;
-  finishWhateverHappens();
   if (!capture.sfpEepromWrite(unit.handle, port, page, offset, bytes)) {
     return failed(unit, NOT_WRITTEN);
   }
@@ -174,7 +177,6 @@ function fixchecksums(unit: UnitDescription, port: 0 | 1, opts: Options): Answer
   const corrected = wrong && given(opts, "write");
   if (corrected) {
     needYes(opts, "rewriting the module identity checksums");
-    finishWhateverHappens();
     const written = checksums.every(({ at, wanted }) =>
       capture.sfpEepromWrite(unit.handle, port, IDENTITY, at, Uint8Array.of(wanted)),
     );

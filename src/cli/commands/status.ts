@@ -4,17 +4,18 @@ import type { CapabilityEntry } from "../../core/shared/devices.ts";
 import { fpgaText } from "../../core/shared/versions.ts";
 import * as capture from "../../main/capture.ts";
 import { ControlDevice } from "../../main/device/driver/control.ts";
+import { failed, refuse, report, unitLine, unitRecord } from "../answers.ts";
 import { die, letter } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { rateWord } from "../labels.ts";
 import { hex2, hex4, num } from "../output.ts";
-import { failed, pick, refuse, report, unitLine, unitRecord } from "../units.ts";
+import { pick } from "../units.ts";
 import { TOOL_VERSION } from "../version.ts";
 
 const UNKNOWN = "not available";
 
-function version({ opts }: Call): Answer {
-  const unit = pick(opts);
+async function version({ opts }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   const versions = capture.versions(unit.handle);
   const known = {
     cli: TOOL_VERSION,
@@ -39,8 +40,8 @@ const USB_MODES: Readonly<Record<number, string>> = {
   3: "SuperSpeed (USB 3)",
 };
 
-function info({ opts }: Call): Answer {
-  const unit = pick(opts);
+async function info({ opts }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   const extra = capture.extraInfo(unit.handle);
   const identifier = capture.identifier(unit.handle);
   const family = capture.familyOf(unit.handle);
@@ -52,7 +53,7 @@ function info({ opts }: Call): Answer {
   return report(unit, lines, { usb, identifier, family });
 }
 
-function capabilities({ opts, words }: Call): Answer {
+async function capabilities({ opts, words }: Call): Promise<Answer> {
   if (words[0] === "legend") {
     const entries = legend().map(capability);
     return {
@@ -60,7 +61,7 @@ function capabilities({ opts, words }: Call): Answer {
       text: ["Capabilities:", ...entries.map((cap) => `\t${cap.label}: ${cap.description}`)],
     };
   }
-  const unit = pick(opts);
+  const unit = await pick(opts);
   const mask = capture.capabilities(unit.handle);
   const caps = capsOf(mask).map((cap) => ({ ...capability(cap), present: cap.present }));
   const hex = `0x${mask.toString(16)}`;
@@ -79,8 +80,8 @@ function capability({ key, bit, label, description }: CapabilityEntry): Capabili
 /** Words of the copper speed codes that mean a live link. */
 const SPEED = ["10 Mb/s", "100 Mb/s", "1 Gb/s", "10 Gb/s"];
 
-function portstatus({ opts }: Call): Answer {
-  const unit = pick(opts);
+async function portstatus({ opts }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   const status = capture.linkStatus(unit.handle);
   if (!status) return die("the device did not answer for its link status");
   const ports = status.rj45?.map(copperPort) ?? (status.sfp && cages(unit.handle, status.sfp));
@@ -119,8 +120,8 @@ function cages(handle: number, status: readonly capture.SfpPort[]) {
   });
 }
 
-function statistics({ opts }: Call): Answer {
-  const unit = pick(opts);
+async function statistics({ opts }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   const control = new ControlDevice();
   const counters = control.counters(unit.handle);
   if (!counters) return die("the device did not answer for its statistics");
@@ -152,8 +153,8 @@ const CAPTURE_KINDS = {
   memory: "a memory capture (Wireshark through the extcap, or another program)",
 };
 
-function capturestate({ opts }: Call): Answer {
-  const unit = pick(opts);
+async function capturestate({ opts }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   const state = capture.captureState(unit.handle);
   if (!state) {
     const newer = "1.4.36 / 1.13.2 / macOS 2.3.1.0 and newer can";

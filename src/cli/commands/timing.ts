@@ -1,10 +1,11 @@
 import * as capture from "../../main/capture.ts";
+import { brief, failed, refuse } from "../answers.ts";
 import { die, type Options } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { featuresOf, ppsSteps, turn } from "../featureblock.ts";
 import { fixed } from "../output.ts";
 import { readers } from "../readers.ts";
-import { brief, failed, has, pick, refuse, type UnitDescription } from "../units.ts";
+import { has, pick, type UnitDescription } from "../units.ts";
 
 const SOURCES = new Map([
   ["system", 0],
@@ -23,10 +24,10 @@ const USAGE =
   "[--waitforsync on|off] [--forcepps on|off] [--ppsoutput on|off] " +
   "[--portAts capture|ingress|egress] [--portBts ...], or save";
 
-function timing(call: Call): Answer | Promise<Answer> {
+async function timing(call: Call): Promise<Answer> {
   const [word = "status"] = call.words;
   if (word === "status" || word === "show") return readers.timing(call);
-  const unit = pick(call.opts);
+  const unit = await pick(call.opts);
   if (!has(unit, "gps")) return refuse(unit, "timing board");
   if (word === "config") return config(unit, call.opts);
   if (word !== "save") return die(USAGE);

@@ -1,17 +1,18 @@
 import * as capture from "../../main/capture.ts";
+import { failed, refuse, report } from "../answers.ts";
 import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { failed, pick, refuse, report, type UnitDescription } from "../units.ts";
+import { pick, type UnitDescription } from "../units.ts";
 
 const USAGE =
   "tunnel: show [--port A|B], endpoint --port A|B <ip>|off [--vlan n], " +
   "cut --port A|B ... | --off, serve --a <ip/prefix> ...";
 
-function tunnel({ opts, words: [word, address] }: Call): Answer {
+async function tunnel({ opts, words: [word, address] }: Call): Promise<Answer> {
   const verb = word ?? (opts.has("a") || opts.has("b") ? "serve" : "show");
   // The endpoint that a program runs for the unit, with its watch of the traffic.
   if (verb === "serve") return die("tunnel serve: not in this build yet");
-  const unit = pick(opts);
+  const unit = await pick(opts);
   const port = portOf(opts);
   if (verb === "endpoint") return setEndpoint(unit, port, address, opts);
   if (verb === "cut") return setCut(unit, port, opts);

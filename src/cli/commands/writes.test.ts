@@ -33,14 +33,14 @@ const openImages = () => {
 };
 
 test("a sealed image is written open, and no open copy stays", async () => {
-  const { code, output } = await run(`update --hw ${file("image.bit.KVF")}`);
+  const { code, output } = await run(`update --hw ${file("image.bit.KVF")} -d 0`);
   expect({ code, last: output.split("\n").at(-2) }).toEqual({
     code: 0,
     last: "HW firmware updated. Restart the device to run it: 'reset', or unplug and replug it.",
   });
   const flash = join(process.env.KELVANE_SIM_DIR ?? "", "tap.hw");
   expect(readFileSync(flash).equals(image)).toBe(true);
-  await expect(run(`update --hw ${file("cut.bit.kvf")}`)).rejects.toThrow(
+  await expect(run(`update --hw ${file("cut.bit.kvf")} -d 0`)).rejects.toThrow(
     `${file("cut.bit.kvf")}: not a firmware image this Manager can open`,
   );
   useScenario("loader");
@@ -61,12 +61,14 @@ test("an update that fails says why", async () => {
 });
 
 test("module checksums are corrected in the module and in a file", async () => {
-  expect((await run("sfpeeprom write --offset 20 --hex 41")).output).toBe(
+  expect((await run("sfpeeprom write --offset 20 --hex 41 -d 0")).output).toBe(
     `${TAP}: Port A: 1 byte(s) written to page A0h at offset 20\n`,
   );
   expect((await lines("sfpeeprom fixchecksums")).at(-1)).toBe("Add --write --yes to correct them");
-  await expect(run("sfpeeprom fixchecksums --write")).rejects.toThrow(/^Refused: rewriting the/);
-  expect(await answer("sfpeeprom fixchecksums --write --yes")).toMatchObject({
+  await expect(run("sfpeeprom fixchecksums --write -d 0")).rejects.toThrow(
+    /^Refused: rewriting the/,
+  );
+  expect(await answer("sfpeeprom fixchecksums --write --yes -d 0")).toMatchObject({
     ccBaseRight: false,
     ccExtRight: true,
     corrected: true,

@@ -80,5 +80,7 @@ test("a web page cannot add switches, nor reach the command-line tool", () => {
     "--json",
   ]);
   expect(toolArguments([...program, "Kelvane:x", "--kelvane-cmd", "restart"])).toBeNull();
+  const comment = ["metadata", "--comment", "Kelvane: rack 3"];
+  expect(toolArguments([...program, "--kelvane-cmd", ...comment])).toEqual(comment);
   expect(toolArguments(program)).toBeNull();
 });

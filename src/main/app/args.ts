@@ -40,9 +40,8 @@ export function isDeveloper(argv: readonly string[]): boolean {
 
 /** The command-line tool's arguments. A web page can open an address, and must not reach the tool. */
 export function toolArguments(argv: readonly string[]): string[] | null {
-  const place = argv.indexOf("--kelvane-cmd");
-  if (place < 0 || argv.some((argument) => ADDRESS.test(argument))) return null;
-  return argv.slice(place + 1);
+  const place = ownLine(argv).indexOf("--kelvane-cmd");
+  return place < 0 ? null : argv.slice(place + 1);
 }
 
 /** The frames that a start brings along. */

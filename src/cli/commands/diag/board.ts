@@ -1,8 +1,10 @@
 import * as capture from "../../../main/capture.ts";
+import { brief, failed, refuse, report } from "../../answers.ts";
 import { die, given, inRange, letter, needYes, type Options, ranged } from "../../args.ts";
-import type { Answer } from "../../command.ts";
-import { finishWhateverHappens, hex, hex4 } from "../../output.ts";
-import { brief, failed, refuse, report, type UnitDescription } from "../../units.ts";
+import type { Answer, Call } from "../../command.ts";
+import { writeFlash } from "../../ending.ts";
+import { hex, hex4 } from "../../output.ts";
+import { pickNamed, type UnitDescription } from "../../units.ts";
 
 type Words = readonly string[];
 
@@ -63,7 +65,9 @@ const FLASHES = {
   },
 } as const;
 
-export async function flash(unit: UnitDescription, opts: Options, [verb]: Words): Promise<Answer> {
+export async function flash(call: Call): Promise<Answer> {
+  const { opts } = call;
+  const [, verb] = call.words;
   if (verb !== "erase") return die("diag flash: erase --sw|--hw --yes");
   if (opts.has("sw") === opts.has("hw")) {
     return die("give --sw (the SW firmware flash) or --hw (the HW firmware flash)");
@@ -71,8 +75,9 @@ export async function flash(unit: UnitDescription, opts: Options, [verb]: Words)
   const erased = opts.has("sw") ? "sw" : "hw";
   const { kind, name, after } = FLASHES[erased];
   needYes(opts, `erasing the ${name} (${after})`);
-  finishWhateverHappens();
-  if (!(await capture.flashErase(unit.handle, kind))) return refuse(unit, "flash erase");
+  const unit = await pickNamed(call);
+  if (!(await writeFlash(() => capture.flashErase(unit.handle, kind))))
+    return refuse(unit, "flash erase");
   return brief(unit, `${name} erased`, { erased });
 }
 

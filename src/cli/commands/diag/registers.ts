@@ -1,6 +1,7 @@
 /** The registers of the FPGA and of the transceivers, and the USB controller's command channel. */
 
 import * as capture from "../../../main/capture.ts";
+import { brief, failed, refuse, report } from "../../answers.ts";
 import {
   die,
   hexBytes,
@@ -13,7 +14,7 @@ import {
 } from "../../args.ts";
 import type { Answer } from "../../command.ts";
 import { hex, hex4, hexdump } from "../../output.ts";
-import { brief, failed, refuse, report, type UnitDescription } from "../../units.ts";
+import type { UnitDescription } from "../../units.ts";
 
 type Words = readonly string[];
 

@@ -1,10 +1,11 @@
 /** What a unit sends beside its frames, and the eye sweep that it answers there. */
 
 import * as capture from "../../../main/capture.ts";
+import { brief, refuse } from "../../answers.ts";
 import { countOf, die, given, inRange, letter, type Options, portOf, textOf } from "../../args.ts";
 import type { Answer } from "../../command.ts";
 import { copyStream, openOutput } from "../../streamcopy.ts";
-import { brief, refuse, type UnitDescription } from "../../units.ts";
+import type { UnitDescription } from "../../units.ts";
 
 const EYESCAN_USAGE =
   "diag eyescan: start [--port A|B] [--prescale n] [--fine] [--line] [--column] [--vstep n] | abort";

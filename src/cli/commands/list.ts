@@ -1,9 +1,10 @@
 import * as capture from "../../main/capture.ts";
+import { unitLine, unitRecord } from "../answers.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { devices, pick, unitLine, unitRecord } from "../units.ts";
+import { devices, pick } from "../units.ts";
 
-function list(): Answer {
-  const units = devices();
+async function list(): Promise<Answer> {
+  const units = await devices();
   return {
     record: units,
     text: [
@@ -13,8 +14,8 @@ function list(): Answer {
   };
 }
 
-function restart({ opts }: Call): Answer {
-  const unit = pick(opts);
+async function restart({ opts }: Call): Promise<Answer> {
+  const unit = await pick(opts);
   const restarted = capture.restartDevice(unit.handle);
   return {
     record: { ...unitRecord(unit), restarted },

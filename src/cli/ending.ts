@@ -1,0 +1,55 @@
+/**
+ * How a run ends before its time. An interrupt, a hang-up, a reader that closed the output and the
+ * end of the application above the tool all abort one signal. Whatever a command waits for takes
+ * that signal, so the command ends as it would by itself, and its `finally` puts back what it must.
+ */
+
+import { setTimeout } from "node:timers/promises";
+
+export type EndReason = "interrupted" | "unread";
+
+const told = new AbortController();
+
+/** Aborted, with an `EndReason`, when the run is to end. */
+export const ending: AbortSignal = told.signal;
+
+let flashIsWritten = false;
+let endsLater: EndReason | undefined;
+
+export function end(why: EndReason): void {
+  if (!flashIsWritten) {
+    told.abort(why);
+    return;
+  }
+  if (why === "interrupted" && endsLater !== why) {
+    process.stderr.write("the flash is being written: this ends by itself, do not unplug\n");
+  }
+  endsLater ??= why;
+}
+
+/**
+ * Runs the writing of a flash, which must not stop half way: the run can be told to end before it
+ * and behind it.
+ */
+export async function writeFlash<Result>(write: () => Promise<Result>): Promise<Result> {
+  // Lets in what came while the library held the thread.
+  await sleep(0);
+  flashIsWritten = true;
+  try {
+    return await write();
+  } finally {
+    flashIsWritten = false;
+    if (endsLater) told.abort(endsLater);
+  }
+}
+
+/** Waits; told to end, the command goes no further. */
+export async function sleep(ms: number): Promise<void> {
+  await setTimeout(ms, undefined, { signal: ending });
+}
+
+/** Waits, for a command that ends well when it is told to; answers whether it is to go on. */
+export async function pause(ms: number): Promise<boolean> {
+  await sleep(ms).catch(() => {});
+  return !ending.aborted;
+}
