@@ -297,6 +297,75 @@ it("runs a menu by pointer, keyboard and search", async () => {
   expect(await said(on)).toEqual(["frame 42"]);
 });
 
+it("refreshes a table and a list of choices without disturbing who reads them", async () => {
+  const on = await page(`
+    const rails = ui.table(["Rail", { label: "Now", num: true }, "Highest"], [], { onRow: (row, place) => log(row.cells[0], place) });
+    globalThis.show = (volts, more = []) => rails.setRows([
+      { cells: ["Core", [volts, volts < 1.05 ? "ok" : "bad"], el("b", null, "1.1")] }, ...more]);
+    show(1, [{ cells: ["Aux", "no answer"] }, { cells: ["RAM", 1, 2], hot: true }]);
+    const bare = ui.table(["", { label: "", num: true }], [{ cells: ["Fix", "3D"] }]);
+    const units = ui.select([[1, "One"], [2, "Two"]], 2, log);
+    area.append(rails, bare, units);
+    globalThis.held = rails.rows[1].cells[1].firstChild;
+    globalThis.offer = (...ids) => { ui.setOptions(units, ids.map((id) => [id, "Unit " + id])); return units.value; };
+    globalThis.texts = () => [...rails.tBodies[0].rows].map((row) => [...row.cells].map((cell) =>
+      cell.className + ":" + cell.textContent + (cell.colSpan > 1 ? "<" + cell.colSpan : "")).join("|"));
+    globalThis.headings = () => document.querySelectorAll("thead").length;`);
+  expect(await on.evaluate("[...texts(), headings()]")).toEqual([
+    ":Core|num ok:1|:1.1",
+    ":Aux|num:no answer<2",
+    ":RAM|num:1|:2",
+    1,
+  ]);
+  await on.focus("tbody tr");
+  await on.keyboard.press("ArrowDown");
+  await on.keyboard.press("Enter");
+  await on.evaluate("show(1, [{ cells: ['Aux', 2, 3] }])");
+  expect(await on.evaluate("[held.isConnected, ...texts()]")).toEqual([
+    true,
+    ":Core|num ok:1|:1.1",
+    ":Aux|num:2|:3",
+  ]);
+  await on.keyboard.press("Enter");
+  expect(await said(on)).toEqual(["Aux 1", "Aux 1"]);
+  expect(await on.evaluate("[offer(2, 3), offer(3, 4)]")).toEqual(["2", ""]);
+});
+
+it("puts rows in another order by pointer and by keyboard", async () => {
+  const on = await page(`
+    let names = ["a", "b", "c", "d"];
+    const list = ui.table(["Name"], []);
+    const [body] = list.tBodies;
+    const draw = () => body.replaceChildren(...names.map((name) => el("tr", { draggable: "true" }, el("td", null, name))));
+    ui.keyboardRows(body);
+    ui.reorderRows(body, (from, before) => { names = ui.moved(names, from, before); draw(); log(...names); });
+    draw();
+    area.append(list);`);
+  const row = (n: number) => `tbody tr:nth-child(${n})`;
+  const middle = async (n: number) => {
+    const box = await on.$eval(row(n), (each) => each.getBoundingClientRect().toJSON());
+    return [box.x + 20, box.y + box.height / 2] as const;
+  };
+  const drag = async (from: number, to: number) => {
+    await on.mouse.move(...(await middle(from)));
+    await on.mouse.down();
+    await on.mouse.move(...(await middle(to)), { steps: 4 });
+    await sleep(50); // a drag tells where it is now and then
+    await on.mouse.move(...(await middle(to)));
+    await on.mouse.up();
+    await sleep(50);
+  };
+  await drag(1, 4);
+  await drag(4, 1);
+  await drag(2, 2);
+  expect(await said(on)).toEqual(["b c a d", "d b c a"]);
+  await on.focus(row(3));
+  await on.keyboard.down("Alt");
+  for (const key of ["ArrowDown", "ArrowDown", "ArrowUp"] as const) await on.keyboard.press(key);
+  await on.keyboard.up("Alt");
+  expect(await said(on)).toEqual(["d b a c", "d b c a"]);
+});
+
 it("draws of a long table what is in sight, and chooses its rows by pointer and keyboard", async () => {
   const on = await page(`
     let drawn = 0;

@@ -4,39 +4,44 @@
  * element is made; children of `el` and texts written later are shown as they are.
  *
  * Elements
- *   el                 any element: attributes, listeners, children
- *   setText, setTip    another text or tooltip for one that exists, already translated
- *   card, cardTitle, cardHeading, sectionTitle, subtitle, kpi, row    surfaces and captions
- *   foldableCard       a card whose heading folds it; `setGrow` lets it fill its column
- *   statCard, chartCard    a figure with its name; a chart's canvas in its card
- *   chip, setChip      a small status label: plain, ok, warn, bad or muted
- *   progressBar        how much of a hundred is done
- *   icon, logo         drawings
+ *   el: any element, with its attributes, listeners and children
+ *   setText, setTip: another text or tooltip for one that exists
+ *   card, cardTitle, cardHeading, sectionTitle, subtitle, kpi, row: surfaces and captions
+ *   statCard, chartCard: a figure with its name; a chart's canvas in its card
+ *   foldableCard: a card whose heading folds it; `setGrow` lets it fill its column
+ *   chip, setChip: a small status label
+ *   messageLine: where a card says how its last action went
+ *   progressBar: how much of a hundred is done
+ *   icon, logo: drawings
  *
  * Controls
- *   toggle, switchInput, rowFlips    a switch, its checkbox, a row that flips it
- *   select, segmented  a choice from a list, or among pills
- *   help               the "?" that tells more
- *   frow, switchLine   a line of settings: words, "?" and control
- *   countField, amountField, numberIn    a number; a number with its unit; what stands in it
- *   saveButton, resetGraphsButton, whileDisabled    buttons that work for a while
+ *   toggle, switchInput, rowFlips: a switch, its checkbox, a row that flips it
+ *   select, setOptions, segmented: a choice from a list, other choices for it, a choice among pills
+ *   help: the "?" that tells more
+ *   frow, switchLine: a line of settings, with its words, "?" and control
+ *   countField, amountField, numberIn: a count, a number with its unit, what stands in a field
+ *   saveButton, resetGraphsButton, whileDisabled: buttons, and what they do while they work
  *
  * Tables
- *   table              a few rows, written once
- *   longTable          tens of thousands of rows, drawn as they scroll into sight
- *   treeTable          rows that refresh, unfold, are chosen and leafed through
- *   chooseRow, keyboardRows    for a table that a page draws itself: what a click selects, and the
- *                      same by keyboard
+ *   table: a few rows with verdicts; its `setRows` refreshes them in place
+ *   treeTable: rows that refresh, unfold, are selected and leafed through
+ *   longTable: tens of thousands of rows, drawn as they scroll into sight
+ *   chooseRow, keyboardRows: what a click on a row selects, and the same by keyboard
+ *   reorderRows, moved: rows that are dragged to another place
  *
- * Above the page
- *   confirmDialog, chooseDialog, notice    a question, a choice, something to know
- *   openDialog, dialogButtons    a dialog with content of its own
- *   contextMenu        a menu at the pointer or under a button, with values and a search
+ * Above the pages
+ *   confirmDialog, chooseDialog, notice: a question, a choice, something to know
+ *   openDialog, dialogButtons: a dialog with content of its own
+ *   contextMenu: a menu at the pointer or under a button, with values and a search
+ *   pagesCovered: whether one of these has the keyboard
  *
  * Figures and memory
- *   bitsText, portSpeed, portDuplex, portRateBps, shortModel, unitName    a unit in words
- *   themeColors        what charts draw with
- *   rememberSaved, matchesSaved, differsFromSaved    what a unit keeps for its next start
+ *   portSpeed, portDuplex, portRateBps, bitsText, shortModel, unitName: a unit in words
+ *   themeColors: what charts draw with
+ *   rememberSaved, matchesSaved, differsFromSaved: what a unit keeps for its next start
+ *
+ * Beside the kit: `splitter.ts` shares a height between two cards, `edithistory.ts` undoes and redoes,
+ * `report.ts` makes report blocks, `features.ts` writes a unit's features, `storage.ts` remembers.
  *
  * Classes for any element: `ok`, `warn`, `bad` and `muted` on text, `mono` for bytes, `selectable`
  * for what may be copied, `actions` for a line of buttons, `spacer` between left and right,
@@ -55,6 +60,8 @@ export {
   icon,
   kpi,
   logo,
+  type MessageLine,
+  messageLine,
   resetGraphsButton,
   row,
   sectionTitle,
@@ -71,6 +78,7 @@ export {
   rowFlips,
   segmented,
   select,
+  setOptions,
   switchInput,
   toggle,
 } from "./ui/controls.ts";
@@ -95,6 +103,7 @@ export { closeContextMenu, contextMenu } from "./ui/menu.ts";
 export type { MenuItem } from "./ui/menuitems.ts";
 export { installWheelRule } from "./ui/numberfields.ts";
 export { progressBar } from "./ui/progress.ts";
+export { moved, reorderRows } from "./ui/reorder.ts";
 export { chooseRow, keyboardRows } from "./ui/rows.ts";
 export { type SaveButton, saveButton } from "./ui/savebutton.ts";
 export {
@@ -104,9 +113,16 @@ export {
   type SavedKind,
 } from "./ui/saved.ts";
 export { amountField, countField, frow, numberIn, switchLine } from "./ui/settings.ts";
-export { type TableHeader, type TableRow, table } from "./ui/table.ts";
+export {
+  type DataTable,
+  type TableCell,
+  type TableHeader,
+  type TableRow,
+  table,
+} from "./ui/table.ts";
 export { type ChartTheme, themeColors } from "./ui/theme.ts";
 export { setTip } from "./ui/tooltip.ts";
+export { pagesCovered } from "./ui/toplayer.ts";
 export {
   type TreeColumn,
   type TreeLine,

@@ -8,7 +8,16 @@ import type {
   WiresharkStatus,
 } from "../../../core/shared/wireshark.ts";
 import { t } from "../i18n.ts";
-import { cardTitle, el, help, setText, switchInput, toggle, whileDisabled } from "../ui.ts";
+import {
+  cardTitle,
+  el,
+  help,
+  messageLine,
+  setText,
+  switchInput,
+  toggle,
+  whileDisabled,
+} from "../ui.ts";
 import { perLanguage } from "./state.ts";
 
 const WS_WORDS: Readonly<Record<PieceStatus["state"], readonly [words: string, dot: string]>> = {
@@ -49,7 +58,7 @@ export const wiresharkCard = perLanguage(() => {
   const inProfile = toggle("Open Wireshark in it", false, (on) => void useProfile(on));
   inProfile.hidden = true;
   rows.at(-1)?.state.before(inProfile);
-  const note = el("div", { class: "subtitle selectable", role: "status" });
+  const note = messageLine();
   const action = (text: string, title: string | null, ask: () => Promise<Done | null>) => {
     const button = el("button", { type: "button", text, title });
     button.addEventListener("click", () => whileDisabled(button, () => opening(ask)));
@@ -100,9 +109,7 @@ function pieceRow(key: WiresharkPiece, name: string) {
 }
 
 function say(text: string, failed = false): void {
-  const { note } = wiresharkCard();
-  setText(note, text);
-  note.classList.toggle("bad", failed);
+  wiresharkCard().note.say(text, failed ? "bad" : null);
 }
 
 async function change(key: WiresharkPiece, installed: boolean): Promise<void> {

@@ -56,7 +56,27 @@ export const chip = (text: string, kind?: ChipKind | null): HTMLSpanElement =>
 /** Gives a chip other words and another kind; whatever else it is marked as stays. */
 export function setChip(made: HTMLElement, text: string, kind?: ChipKind | null): void {
   setText(made, t(text));
-  for (const each of CHIP_KINDS) made.classList.toggle(each, each === kind);
+  setKind(made, kind);
+}
+
+function setKind({ classList }: HTMLElement, kind?: ChipKind | null): void {
+  for (const each of CHIP_KINDS) classList.toggle(each, each === kind);
+}
+
+export interface MessageLine extends HTMLDivElement {
+  /** Words that are ready to be shown; none empty the line. */
+  say(text: string, kind?: ChipKind | null): void;
+}
+
+/** The line where a card tells how its last action went. */
+export function messageLine(): MessageLine {
+  const line = el("div", { class: "subtitle selectable", role: "status" });
+  return Object.assign(line, {
+    say(text: string, kind?: ChipKind | null) {
+      setText(line, text);
+      setKind(line, kind);
+    },
+  });
 }
 
 /** Writes a text that is ready to be shown, and only when it is another one. */

@@ -49,15 +49,26 @@ export function select(
   value: string | number | null,
   onChange: (value: string) => void,
 ): HTMLSelectElement {
-  const made = el(
-    "select",
-    null,
-    options.map(([choice, label]) => el("option", { value: choice, text: label })),
-  );
-  if (options.some(([choice]) => String(choice) === String(value))) made.value = String(value);
-  else made.selectedIndex = -1;
+  const made = el("select");
+  setOptions(made, options, value);
   made.addEventListener("change", () => onChange(made.value));
   return made;
+}
+
+/**
+ * Offers other choices, and keeps the one that is shown unless another is given. The same choices
+ * again touch nothing: the user may hold the list open. No choice is shown for an unknown value.
+ */
+export function setOptions(
+  list: HTMLSelectElement,
+  options: readonly Option[],
+  value: string | number | null = list.value,
+): void {
+  const wanted = options.map(([choice, label]) => el("option", { value: choice, text: label }));
+  const same = (option: HTMLOptionElement, place: number) =>
+    !!list.options[place]?.isEqualNode(option);
+  if (wanted.length !== list.length || !wanted.every(same)) list.replaceChildren(...wanted);
+  if (list.value !== String(value)) list.value = String(value);
 }
 
 export interface PillGroup {

@@ -39,7 +39,7 @@ export function keyboardRows(body: HTMLTableSectionElement): void {
 
   body.addEventListener("keydown", (event) => {
     const row = event.target;
-    if (!(row instanceof HTMLTableRowElement)) return; // a key in one of its controls
+    if (event.altKey || !(row instanceof HTMLTableRowElement)) return; // or in one of its controls
     const next = event.key === "ArrowDown" ? row.nextElementSibling : row.previousElementSibling;
     if (event.key === " " || event.key === "Enter") {
       click(row, event);
