@@ -222,7 +222,7 @@ it("lights a Save until the unit took it", async () => {
 it("shows one tooltip, inside the window, for whatever has a title", async () => {
   const on = await page(`
     area.append(el("div", { style: "display: flex; justify-content: space-between; height: 560px; align-items: end" },
-      el("button", { id: "left", title: "First" }, "A"), el("button", { id: "right", title: "Second" }, "B")));`);
+      el("button", { id: "left", title: "First" }, "A"), el("div", { title: "Around" }, "C", ui.help("Third")), el("button", { id: "right", title: "Second" }, "B")));`);
   await on.hover("#left");
   expect(await on.$(".tooltip")).toBeNull();
   await on.hover("#right");
@@ -236,6 +236,9 @@ it("shows one tooltip, inside the window, for whatever has a title", async () =>
   await on.mouse.down();
   expect(await on.$(".tooltip")).toBeNull();
   await on.mouse.up();
+  await on.hover(".help-bubble");
+  await sleep(450); // the element around it would tell its own by now
+  expect(await on.$eval(".tooltip", (each) => each.textContent)).toBe("Third");
 });
 
 it("runs a menu by pointer, keyboard and search", async () => {

@@ -80,7 +80,10 @@ function nearest(from: EventTarget | null): Element | null {
 document.addEventListener("mouseover", (event) => {
   if (anchor && !anchor.isConnected) hideTooltip(); // its element left without a mouse-out
   const over = nearest(event.target);
-  if (!over || over === anchor) return;
+  if (!over) return;
+  // the tip on show is this element's, or that of a "?" in it
+  if (over.contains(anchor) && event.target instanceof Node && anchor?.contains(event.target))
+    return;
   clearTimeout(pending);
   pending = window.setTimeout(() => {
     const text = over.isConnected ? tipOf(over) : null;
