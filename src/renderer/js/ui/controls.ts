@@ -109,8 +109,9 @@ export function help(text: string | (() => string)): HTMLSpanElement {
     tabindex: 0,
     role: "note",
     "aria-label": told(),
-    onpointerenter: show,
-    onpointerleave: hideTooltip,
+    // after the events that would show or hide the tip of an element around or beside it
+    onmouseenter: show,
+    onmouseleave: hideTooltip,
     onfocus: () => bubble.matches(":focus-visible") && show(),
     onblur: hideTooltip,
   });

@@ -80,10 +80,7 @@ function nearest(from: EventTarget | null): Element | null {
 document.addEventListener("mouseover", (event) => {
   if (anchor && !anchor.isConnected) hideTooltip(); // its element left without a mouse-out
   const over = nearest(event.target);
-  if (!over) return;
-  // the tip on show is this element's, or that of a "?" in it
-  if (over.contains(anchor) && event.target instanceof Node && anchor?.contains(event.target))
-    return;
+  if (!over || over === anchor) return;
   clearTimeout(pending);
   pending = window.setTimeout(() => {
     const text = over.isConnected ? tipOf(over) : null;
