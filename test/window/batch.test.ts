@@ -6,6 +6,7 @@ import { unit } from "./units.ts";
 
 /** Stands for the shell: a list of units, and a generator page that tells what it is asked. */
 const SHELL = `
+  import { learnCapture } from "./diskcapture/control.ts";
   import { createCaptureControl } from "./pages/capturecontrol.ts";
   const engine = {
     on: false,
@@ -15,14 +16,15 @@ const SHELL = `
     stopAll: async () => { await kelvane.pktgenStatus("stop"); engine.on = false; },
   };
   const page = { units: [], engine };
-  const view = createCaptureControl({ devices: () => page.units, generatorOf: () => page.engine });
+  const view = createCaptureControl({ devices: () => page.units, generatorOf: () => page.engine, changed() {} });
   document.body.replaceChildren(view.root);
   Object.assign(window, page, {
     list(units) { page.units = units; view.refresh(); },
     removeGenerator() { page.engine = null; },
     read(id, running, more) {
-      Object.assign(page.units.find((unit) => unit.id === id), { running, elsewhere: false, ...more });
-      view.onSample({ id, at: Date.now(), capture: { running } });
+      const reading = { id, at: Date.now(), capture: { running }, ...more };
+      learnCapture(page.units.find((unit) => unit.id === id), reading);
+      view.onSample(reading);
     },
   });
   view.mount();
@@ -38,7 +40,11 @@ const UNITS = [
 
 let w: TestWindow;
 beforeEach(async () => {
-  const answers = { defaultDir: () => "/captures", captureStart: () => ({ ok: true as const }) };
+  const answers = {
+    defaultDir: () => "/captures",
+    captureStart: () => ({ ok: true as const }),
+    captureStop: () => true,
+  };
   w = await openWindow({ code: SHELL, answers });
   await w.page.evaluate(`list(${JSON.stringify(UNITS)})`);
 });
@@ -73,12 +79,12 @@ it("starts captures before generators, and stops them after", async () => {
   expect(asked()).toEqual([...starts, "pktgenStatus start"]);
   expect(await states()).toEqual([
     "Generating",
-    "Idle",
-    "Idle",
+    "Capturing",
+    "Capturing",
     "Capturing",
     "ErrorSW firmware: 0.2.5.10, 0.2.5.17 needed. Update the device first: see the Device page.",
   ]);
-  await w.page.evaluate("read(1, true); read(2, true, { elsewhere: true })");
+  await w.page.evaluate("read(1, true); read(2, false, { captureState: { kind: 'memory' } })");
   expect((await states()).slice(1, 3)).toEqual(["Capturing", "Capturing elsewhere"]);
 
   w.calls.length = 0;

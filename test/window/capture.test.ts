@@ -190,6 +190,28 @@ it("is one start or stop at a time, until a reading shows it", async () => {
   expect(called("captureStop")).toHaveLength(0);
 });
 
+it("shows a capture from its accepted start on, though it may be over before any reading", async () => {
+  await open();
+  const at = Date.now() - 5000;
+  const before = { capture: status({ bytesWritten: 5 * MB, filesWritten: 5 }) };
+  await w.push("onSample", reading(1, { at, ...before }));
+  await w.page.click(HEADER_BUTTON);
+  await w.page.waitForSelector(`${HEADER_BUTTON}.running`);
+  const shown = async () => [
+    await text(HEADER_BUTTON),
+    await w.page.$eval(".mode-plate", (plate) => plate.className),
+    await text(".chip.state"),
+    await text(".capture-status tr:last-child td"),
+  ];
+  const running = ["Stop Capture", "mode-plate capturing", "Capturing", "0"];
+  expect(await shown()).toEqual(running);
+  await w.push("onSample", reading(1, { at: at + 1000, ...before })); // on its way since before
+  expect(await shown()).toEqual(running);
+  const over = { capture: status({ filesWritten: 1 }), captureEnds: [{ failure: null }] };
+  await w.push("onSample", reading(1, over));
+  expect(await shown()).toEqual(["Start Capture", "mode-plate", "Idle", "1"]);
+});
+
 it("keeps Save lit until the unit took the change and stored it", async () => {
   await open({ featuresGetSaved: () => null });
   const lit = () => w.page.$eval(".capture-page .actions button", (save) => save.className);
@@ -281,15 +303,15 @@ it("says that a capture broke off, whatever page is shown", async () => {
   await open({}, {}, "device");
   const at = Date.now();
   await w.push("onSample", reading(1, { at, capture: status({ running: true }) }));
-  const broken = status({ error: -6 });
-  await w.push("onSample", reading(1, { at: at + 1000, capture: broken }));
+  const captureEnds = [{ failure: "The capture broke off: the disk is full" }];
+  await w.push("onSample", reading(1, { at: at + 1000, capture: status({}), captureEnds }));
   expect(await w.page.$(".rail-item .dot.bad")).not.toBeNull();
   await openPage("Capture");
-  await w.push("onSample", reading(1, { at: at + 2000, capture: broken }));
+  await w.push("onSample", reading(1, { at: at + 2000, capture: status({}) }));
   expect(await text(".chip.state")).toBe("Error");
-  expect(await text(".capture-status-card .bad.subtitle")).toMatch(
-    /^The capture broke off: cannot/,
-  );
+  expect(await text(".capture-status-card .bad.subtitle")).toBe(captureEnds[0]?.failure);
+  await w.page.click(".tabs > .tab:last-child");
+  expect(await text(".batch tbody tr")).toContain(`Error${captureEnds[0]?.failure}`);
 });
 
 it("numbers its markers, and stops sending them when the page is left", async () => {

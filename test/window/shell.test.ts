@@ -331,7 +331,8 @@ it("remembers what a page has to tell until it is opened", async () => {
   const broken = ".rail-item:not([hidden]) .dot.bad";
   const at = Date.now();
   await w.push("onSample", reading(0, { at, capture: { running: true } } as never));
-  const end = { at: at + 1000, capture: { running: false, error: -6 } };
+  const captureEnds = [{ failure: "The capture broke off" }];
+  const end = { at: at + 1000, capture: { running: false }, captureEnds };
   await w.push("onSample", reading(0, end as never));
   expect(await w.page.$(broken)).not.toBeNull();
   await w.push("onDevices", listing());

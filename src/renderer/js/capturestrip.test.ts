@@ -55,6 +55,22 @@ it("records each unbroken capture as one run, cut where frames were lost", () =>
   ]);
 });
 
+it("records a capture that no reading saw running, and where it lost frames", () => {
+  const passed = (drops: number) => ({
+    ...own(drops),
+    capture: { running: false } as Reading["capture"],
+    captureEnds: [{ failure: null }],
+  });
+  feed(0, { ...own(5), capture: { running: false } as Reading["capture"] });
+  feed(1, passed(5));
+  feed(2, { ...own(5), capture: { running: false } as Reading["capture"] });
+  feed(3, passed(6));
+  expect(drawn()).toEqual([
+    [0, 1, 1],
+    [2, 3, 2],
+  ]);
+});
+
 it("tells the ports apart and forgets what no chart reaches", () => {
   feed(0, own());
   feed(1, { ...own(), portsOff: [true, false] });

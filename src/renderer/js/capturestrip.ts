@@ -42,7 +42,7 @@ interface OwnCapture {
 
 interface Run extends CaptureSpan {
   to: number;
-  readonly mine: boolean;
+  readonly others: boolean;
   readonly where: OwnCapture | null;
   /** Which ports reached the capture: 1 port A, 2 port B. */
   readonly mask: number;
@@ -52,7 +52,10 @@ interface Run extends CaptureSpan {
 interface Moment {
   readonly t: number;
   readonly capturing: boolean;
-  readonly mine: boolean;
+  /** It is another program that captures. */
+  readonly others: boolean;
+  /** The Manager's own capture goes on. */
+  readonly running: boolean;
   /** Frames lost so far, where anybody counts them. */
   readonly drops: number | null;
   readonly where: OwnCapture | null;
@@ -82,7 +85,7 @@ const folders = new Map<string, Folder>();
 
 /** Takes every reading of every unit, before the pages do. */
 export function feedCaptureStrip(reading: Reading, mac: string | null | undefined): void {
-  const { id, at, capture, captureState } = reading;
+  const { id, at, capture, captureState, captureEnds } = reading;
   if (capture === undefined && captureState === undefined) return;
   const known = logs.get(id);
   const isOther = !!mac && known?.mac !== mac; // ids go from unit to unit
@@ -92,36 +95,41 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
 
   const t = at / 1000;
   if (before && isSetBack(before.t, t)) log.runs = [];
-  const mine = !!capture?.running;
-  const capturing = mine || captureState?.kind === "memory";
+  const running = !!capture?.running;
+  const ended = !!captureEnds?.length;
+  const mine = running || ended;
+  const others = !mine && captureState?.kind === "memory";
   const now: Moment = {
     t,
-    capturing,
-    mine,
-    drops: capturing ? dropsOf(reading, mine) : null,
+    capturing: mine || others,
+    others,
+    running,
+    drops: dropsOf(reading, !others),
     // a capture stays in the folder it began in, whatever the settings become
-    where: mine ? (before?.mine && before.where) || placeOf(mac, t) : null,
+    where: mine
+      ? (before?.running && !(running && ended) && before.where) || placeOf(mac, t)
+      : null,
     off: reading.portsOff ?? before?.off ?? [false, false],
   };
   log.last = now;
   const mask = (now.off[0] ? 0 : 1) + (now.off[1] ? 0 : 2);
-  if (capturing && mask !== 0) record(log, before, now, mask);
+  if (now.capturing && mask !== 0) record(log, before, now, mask);
   log.drawn.clear();
   if (performance.now() - log.listedAt >= FILES_EVERY_MS) listFiles(log);
 }
 
 function record(log: CaptureLog, before: Moment | null, now: Moment, mask: number): void {
-  const { t, mine, where, drops } = now;
+  const { t, others, where, drops } = now;
   const goesOn = before?.capturing ? before : null;
   const lost =
-    goesOn?.mine === mine && drops !== null && goesOn.drops !== null && drops > goesOn.drops;
+    before?.others === others && drops !== null && before.drops !== null && drops > before.drops;
   const s = lost ? STRIP_DROPS : STRIP_CLEAN;
   const from = goesOn && Math.abs(t - goesOn.t) < GAP_S ? goesOn.t : t - 1;
 
   const run = log.runs.at(-1);
-  const same = run?.s === s && run.mine === mine && run.where === where && run.mask === mask;
+  const same = run?.s === s && run.others === others && run.where === where && run.mask === mask;
   if (run && same && from - run.to < TOUCHING_S) run.to = t;
-  else log.runs.push({ from, to: t, s, mine, where, mask });
+  else log.runs.push({ from, to: t, s, others, where, mask });
   while (log.runs[0] && log.runs[0].to < t - KEEP_S) log.runs.shift();
 }
 

@@ -74,11 +74,6 @@ export type PageFactory = (context: PageContext) => Page;
 export interface CapturePage extends Page {
   /** Ends when the unit has answered. Does nothing while a start or stop is under way. */
   toggleCapture(): Promise<void>;
-  /**
-   * A start or stop is under way: asked for, and not yet seen in a reading. The header's button is
-   * disabled for as long as the page's own.
-   */
-  switching(): boolean;
 }
 
 /** The Packet Generator page of the SFP units, whose engine the header and Batch control drive. */
@@ -95,6 +90,8 @@ export interface GeneratorPage extends Page {
 export interface BatchContext {
   devices(): readonly DeviceRecord[];
   generatorOf(id: number): GeneratorPage | null;
+  /** What a unit does has changed before any reading tells: the frame follows at once. */
+  changed(): void;
 }
 
 /** The view of all units at once. While it is shown it gets every unit's full readings. */

@@ -1,4 +1,4 @@
-/** The one way the window starts a capture to disk. */
+/** Asks a unit for a capture to disk. */
 
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
 import { messageOf } from "../../../core/shared/failure.ts";
@@ -7,7 +7,7 @@ import { freePattern } from "./names.ts";
 import { rememberCapture } from "./place.ts";
 
 /** Answers why the capture was refused; null when it runs. */
-export async function startCapture(
+export async function begin(
   unit: Pick<DeviceRecord, "id" | "mac" | "alias">,
   config: CaptureConfig,
   listed: readonly DeviceRecord[],

@@ -3,7 +3,7 @@
 import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
 import { createCapturePlan } from "../captureplan.ts";
 import { loadCaptureConfig, saveCaptureConfig } from "../diskcapture/config.ts";
-import { startCapture } from "../diskcapture/start.ts";
+import { capturesHere, isTurning, startCapture, stopCapture } from "../diskcapture/control.ts";
 import { notGenerator } from "../opts.ts";
 import type { CapturePage, PageContext, PageSignal } from "../types.ts";
 import { card, cardTitle, el, row } from "../ui.ts";
@@ -13,9 +13,6 @@ import { createMarker } from "./capture/marker.ts";
 import { createOutput } from "./capture/output.ts";
 import { createStatus } from "./capture/status.ts";
 
-/** How long a start or stop may take to show in a reading. */
-const SEEN_WITHIN_MS = 5000;
-
 export function createCapture(context: PageContext): CapturePage {
   const id = context.deviceId();
   const mac = context.device()?.mac;
@@ -24,7 +21,7 @@ export function createCapture(context: PageContext): CapturePage {
   const files = createFiles(updatePlan);
   const output = createOutput(context.device(), updatePlan);
   const format = createFormat(context);
-  const status = createStatus(id, signal);
+  const status = createStatus(context, signal);
   const marker = createMarker(id);
   void format.load(); // the header can start a capture before the page was ever shown
   format.refresh(); // and once it is shown, no late answer moves its cards
@@ -51,39 +48,17 @@ export function createCapture(context: PageContext): CapturePage {
     return config;
   }
 
-  /** A start or stop under way: asked for, then answered and not yet seen in a reading. */
-  let turning: { readonly to: boolean; answered: number | null } | null = null;
-
-  function seen(at: number): void {
-    if (turning?.answered == null) return;
-    // a short capture may be over before any reading saw it run
-    if (status.running() === turning.to || at >= turning.answered) turning = null;
-  }
-
-  const switching = () =>
-    turning !== null && (turning.answered ?? Date.now()) + SEEN_WITHIN_MS > Date.now();
-
-  async function start(): Promise<boolean> {
-    const unit = context.device() ?? { id, mac: mac ?? null, alias: null };
-    const refusal = await startCapture(unit, store(), context.devices());
-    if (refusal !== null) status.refuse(refusal);
-    return refusal === null;
-  }
-
   async function toggleCapture(): Promise<void> {
-    if (switching()) return;
+    const device = context.device();
+    if (!device || isTurning(device)) return;
     fill();
     updatePlan();
-    status.forgetRefusal();
-    const mine = { to: !status.running(), answered: null as number | null };
-    turning = mine;
-    let turned = false;
-    try {
-      if (mine.to) turned = await start();
-      else turned = (await kelvane.captureStop(id)) === true;
-    } finally {
-      mine.answered = Date.now();
-      if (!turned) turning = null;
+    if (capturesHere(device)) {
+      await stopCapture(device);
+      status.paint();
+    } else {
+      await startCapture(device, store(), context.devices());
+      status.show();
     }
   }
 
@@ -101,7 +76,6 @@ export function createCapture(context: PageContext): CapturePage {
     ),
     available: notGenerator,
     toggleCapture,
-    switching,
 
     mount() {
       void format.load();
@@ -120,7 +94,6 @@ export function createCapture(context: PageContext): CapturePage {
     onSample(reading) {
       if (reading.selfTest) return;
       status.take(reading);
-      if (reading.capture !== undefined) seen(reading.at);
     },
 
     onTheme: plan.refresh,

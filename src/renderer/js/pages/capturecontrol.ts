@@ -1,8 +1,8 @@
 /** All units on one screen, started and stopped together. */
 
 import { messageOf } from "../../../core/shared/failure.ts";
+import { captureFailure, startCapture, stopCapture, unitKey } from "../diskcapture/control.ts";
 import { batchConfigs } from "../diskcapture/names.ts";
-import { startCapture } from "../diskcapture/start.ts";
 import { t } from "../i18n.ts";
 import { shortfalls } from "../requires.ts";
 import type { BatchContext, BatchView, DeviceRecord } from "../types.ts";
@@ -15,18 +15,14 @@ import {
   type UnitState,
 } from "./capturecontrol/unitrow.ts";
 
-/** Holds over another id after a replug. */
-const keyOf = ({ mac, id }: DeviceRecord) => mac ?? String(id);
-
-export function createCaptureControl({ devices, generatorOf }: BatchContext): BatchView {
+export function createCaptureControl({ devices, generatorOf, changed }: BatchContext): BatchView {
   /** In the order of picking. */
   const selection = new Set<string>();
   const rows = new Map<string, UnitRow>();
+  /** Why a unit was not started, or its generator failed. */
   const errors = new Map<string, string>();
-  /** What was learnt here, and no reading has told yet. */
-  const ahead = new Map<number, boolean>();
-  /** When a capture was started that no reading has shown yet: a second start would break it off. */
-  const begun = new Map<number, number>();
+  /** What a generator was last seen to do. */
+  const generates = new Map<number, boolean>();
   const asking = new Set<number>();
   let mounted = false;
   let busy = false;
@@ -61,16 +57,15 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
 
   function stateOf(device: DeviceRecord): UnitState {
     const { id, running, elsewhere } = device;
-    const known = ahead.get(id);
     return {
-      running: known ?? running,
-      elsewhere: known === undefined && elsewhere,
-      error: errors.get(keyOf(device)) ?? null,
+      running: (isGenerator(device) ? generates.get(id) : undefined) ?? running,
+      elsewhere,
+      error: errors.get(unitKey(device)) ?? captureFailure(device),
     };
   }
 
   function draw(device: DeviceRecord): UnitRow {
-    const key = keyOf(device);
+    const key = unitKey(device);
     const row = rows.get(key) ?? createUnitRow(() => pick(key));
     rows.set(key, row);
     row.draw(device, stateOf(device), selection.has(key));
@@ -79,7 +74,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
 
   function refresh(): void {
     const listed = devices();
-    const keys = new Set(listed.map(keyOf));
+    const keys = new Set(listed.map(unitKey));
     for (const key of rows.keys()) if (!keys.has(key)) rows.delete(key);
     for (const key of selection) if (!keys.has(key)) selection.delete(key);
     arrange(
@@ -89,6 +84,12 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
     list.hidden = listed.length === 0;
     empty.hidden = listed.length > 0;
     enable();
+  }
+
+  /** The unit's tab says the same. */
+  function tell(): void {
+    refresh();
+    changed();
   }
 
   function enable(): void {
@@ -105,7 +106,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
   function inTurn(starting: boolean): DeviceRecord[] {
     const listed = devices();
     const picked = [...selection].flatMap(
-      (key) => listed.find((device) => keyOf(device) === key) ?? [],
+      (key) => listed.find((device) => unitKey(device) === key) ?? [],
     );
     const generators = picked.filter(isGenerator);
     const captures = picked.filter((device) => !isGenerator(device));
@@ -137,18 +138,16 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       if (behind) {
         const versions = t("{what}: {have}, {want} needed.", { ...behind });
         errors.set(
-          keyOf(device),
+          unitKey(device),
           `${versions} ${t("Update the device first: see the Device page.")}`,
         );
       } else if (!config) {
         await drive(device, "startAll");
-      } else if (!stateOf(device).running && !begun.has(id)) {
-        errors.delete(keyOf(device));
-        const refusal = await startCapture(device, config, devices());
-        if (refusal === null) begun.set(id, Date.now());
-        else errors.set(keyOf(device), refusal);
+      } else {
+        errors.delete(unitKey(device));
+        if (!device.running) await startCapture(device, config, devices());
       }
-      refresh();
+      tell();
     }
   }
 
@@ -156,12 +155,10 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
     for (const device of turn) {
       if (isGenerator(device)) await drive(device, "stopAll");
       else {
-        await kelvane.captureStop(device.id);
-        errors.delete(keyOf(device));
-        begun.delete(device.id);
-        ahead.set(device.id, false);
+        errors.delete(unitKey(device));
+        await stopCapture(device);
       }
-      refresh();
+      tell();
     }
   }
 
@@ -169,16 +166,16 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
     const { id } = device;
     const engine = generatorOf(id);
     if (!engine) {
-      errors.set(keyOf(device), `${t("Packet Generator")}: ${t("This page is not there yet.")}`);
+      errors.set(unitKey(device), `${t("Packet Generator")}: ${t("This page is not there yet.")}`);
       return;
     }
-    errors.delete(keyOf(device));
+    errors.delete(unitKey(device));
     try {
       await engine[action]();
-      ahead.set(id, engine.anyRunning());
+      generates.set(id, engine.anyRunning());
     } catch (failure) {
-      ahead.set(id, false);
-      errors.set(keyOf(device), messageOf(failure));
+      generates.set(id, false);
+      errors.set(unitKey(device), messageOf(failure));
     }
   }
 
@@ -189,8 +186,8 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
     try {
       const running = await generatorOf(id)?.syncRunning();
       if (running === undefined) return;
-      ahead.set(id, running);
-      if (running) errors.delete(keyOf(device));
+      generates.set(id, running);
+      if (running) errors.delete(unitKey(device));
       draw(device);
     } catch {
       // the next reading asks again
@@ -206,8 +203,7 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
 
     mount() {
       mounted = true;
-      ahead.clear();
-      begun.clear();
+      generates.clear();
       refresh();
     },
 
@@ -215,17 +211,14 @@ export function createCaptureControl({ devices, generatorOf }: BatchContext): Ba
       mounted = false;
     },
 
-    onSample({ id, at, capture, captureState }) {
+    onSample({ id }) {
       const device = devices().find((each) => each.id === id);
       if (!mounted || !device) return;
       if (isGenerator(device)) {
         void askEngine(device);
         return;
       }
-      if (capture === undefined && captureState === undefined) return;
-      ahead.delete(id);
-      if (at >= (begun.get(id) ?? 0)) begun.delete(id);
-      if (device.running) errors.delete(keyOf(device));
+      if (device.running) errors.delete(unitKey(device));
       draw(device);
     },
   };

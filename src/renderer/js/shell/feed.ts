@@ -3,6 +3,7 @@
 import type { DeviceList, ListedDevice } from "../../../core/shared/devices.ts";
 import type { Reading } from "../../../core/shared/reading.ts";
 import { feedCaptureStrip } from "../capturestrip.ts";
+import { learnCapture } from "../diskcapture/control.ts";
 import { adoptLegend } from "../opts.ts";
 import type { DeviceRecord, Page } from "../types.ts";
 import { shortModel } from "../ui.ts";
@@ -108,10 +109,12 @@ export function takeReading(reading: Reading): void {
   // a heartbeat says nothing but the links: a page would take the rest for gone
   if (!reading.selfTest) {
     feedCaptureStrip(reading, device?.mac);
+    const generates = device?.fpgaKind === "generator";
+    if (device && !generates) learnCapture(device, reading);
     const pages = shell.pageCache.get(id)?.pages ?? [];
     for (const page of pages) feedPage(page, reading);
     takeNotices(id, pages);
-    if (device) learnMode(device, pages, reading);
+    if (device && generates) learnEngine(device, pages, reading);
     if (shell.view === "capture") shell.batch?.onSample(reading);
     if (id === shell.deviceId) followEngine();
   }
@@ -157,17 +160,8 @@ function takeNotices(id: number, pages: readonly Page[]): void {
   }
 }
 
-/** Whether the unit captures or generates, and for whom. */
-function learnMode(device: DeviceRecord, pages: readonly Page[], reading: Reading): void {
-  if (device.fpgaKind === "generator") {
-    const engine = pages.find(isGenerator);
-    device.running = !!engine?.anyRunning() || !!reading.pktgen?.running;
-    device.elsewhere = false;
-    return;
-  }
-  const { capture, captureState } = reading;
-  if (capture === undefined && captureState === undefined) return;
-  const mine = !!capture?.running;
-  device.elsewhere = !mine && captureState?.kind === "memory" && !captureState.orphan;
-  device.running = mine || device.elsewhere;
+/** A generator's page knows first whether it sends. */
+function learnEngine(device: DeviceRecord, pages: readonly Page[], { pktgen }: Reading): void {
+  device.running = !!pages.find(isGenerator)?.anyRunning() || !!pktgen?.running;
+  device.elsewhere = false;
 }

@@ -1,5 +1,6 @@
 /** The head of a unit's view: its name, its links, and the one button that starts and stops it. */
 
+import { capturesHere, isTurning } from "../diskcapture/control.ts";
 import { t } from "../i18n.ts";
 import { shortfalls } from "../requires.ts";
 import type { CapturePage, DeviceRecord, GeneratorPage, Page } from "../types.ts";
@@ -129,9 +130,7 @@ function runButton() {
     button,
     draw(device: DeviceRecord) {
       const generator = device.fpgaKind === "generator";
-      const running = generator
-        ? !!engineOf(device)?.anyRunning()
-        : device.running && !device.elsewhere;
+      const running = generator ? !!engineOf(device)?.anyRunning() : capturesHere(device);
       const what = generator ? "Generator" : "Capture";
       button.hidden = generator && !engineOf(device);
       setText(word, t(`${running ? "Stop" : "Start"} ${what}`));
@@ -140,8 +139,8 @@ function runButton() {
       button.classList.toggle("running", running);
 
       const behind = shortfalls(device).length > 0;
-      const busy = asked.has(device.id) || pagesOf(device.id).find(isCapture)?.switching();
-      button.ariaDisabled = String(shell.locked || behind || !!busy);
+      const busy = asked.has(device.id) || isTurning(device);
+      button.ariaDisabled = String(shell.locked || behind || busy);
       setTip(button, behind ? t("Update the device first: see the Device page.") : "");
     },
   };

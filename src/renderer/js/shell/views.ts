@@ -127,7 +127,11 @@ export function showCaptureControl(): void {
 function enterCaptureControl(): void {
   leave();
   shell.view = "capture";
-  shell.batch ??= createCaptureControl({ devices: () => shell.devices, generatorOf });
+  shell.batch ??= createCaptureControl({
+    devices: () => shell.devices,
+    generatorOf,
+    changed: redraw,
+  });
   redraw();
   shell.batch.mount();
 }

@@ -53,22 +53,12 @@ it("goes on counting after a status that could not be read", () => {
   expect(lostAfter(20, status(true, 500))).toBe(0); // another capture
 });
 
-it("tells a capture that broke off from one that was stopped", () => {
+it("counts the losses of a capture that no reading saw running", () => {
   const progress = new CaptureProgress();
-  const failures = [
-    { ...status(true), error: -4 }, // left by an earlier one
-    { ...status(false), error: -4 },
-    status(true),
-    null,
-    { ...status(false), error: -6 },
-    { ...status(false), error: -6 },
-    status(true),
-    status(false),
-  ].map((capture) => {
-    progress.take(reading(0, { capture }), 0);
-    return progress.failure;
-  });
-  expect(failures).toEqual([0, 0, 0, 0, -6, 0, 0, 0]);
+  progress.take(reading(70, { capture: status(false) }), 0);
+  const passed = { capture: status(false, 5000), captureEnds: [{ failure: null }] };
+  expect(progress.take(reading(73, passed), 1000)).toBe(true);
+  expect(progress.lost?.hardware).toBe(3);
 });
 
 it("measures the write speed between two readings of one capture", () => {

@@ -18,41 +18,35 @@ export class CaptureProgress {
   lost: Drops | null = null;
   /** Bits a second; null until two readings of one capture have come. */
   speed: number | null = null;
-  /** The library's code for why the capture has just ended by itself; 0 when it did not. */
-  failure = 0;
 
   /** The last status that could be read. */
   private known: CaptureStatus | null = null;
   /** The unit's own counts, which never start over. */
-  private counted = NONE;
+  private counted: Drops | null = null;
   private atStart = NONE;
   private written: { readonly bytes: number; readonly at: number } | null = null;
 
   /** `now` is in milliseconds, on any clock. Answers whether more frames were lost. */
-  take({ counters, dropped, capture }: Reading, now: number): boolean {
-    this.counted = {
-      hardware: counters?.[DROPPED_SLOT] ?? this.counted.hardware,
-      software: dropped ?? this.counted.software,
+  take({ counters, dropped, capture, captureEnds }: Reading, now: number): boolean {
+    const before = this.counted;
+    const counted = {
+      hardware: counters?.[DROPPED_SLOT] ?? before?.hardware ?? 0,
+      software: dropped ?? before?.software ?? 0,
     };
-    this.failure = 0;
+    this.counted = counted;
     if (capture === undefined) return false;
     const began = !!capture?.running && !this.running && !this.goesOn(capture);
-    if (capture) this.follow(capture);
+    // begun and ended between two readings
+    const passed = !!captureEnds?.length && !this.running && !capture?.running;
+    if (capture) this.known = capture;
     this.status = capture;
     this.running = !!capture?.running;
-    if (began) {
-      this.atStart = this.counted;
+    if (began || passed) {
+      this.atStart = (passed && before) || counted;
       this.lost = NONE;
     }
     this.measureSpeed(now);
-    return this.running && this.countDrops();
-  }
-
-  /** The code stays what it was through later captures that go well. */
-  private follow(now: CaptureStatus): void {
-    const ended = this.known?.running && !now.running;
-    if (ended && now.error !== this.known?.error) this.failure = now.error;
-    this.known = now;
+    return (this.running || passed) && this.countDrops(counted);
   }
 
   /** A status that could not be read in between ends no capture. */
@@ -60,8 +54,8 @@ export class CaptureProgress {
     return !!this.known?.running && bytesWritten >= this.known.bytesWritten;
   }
 
-  private countDrops(): boolean {
-    const { counted, atStart } = this;
+  private countDrops(counted: Drops): boolean {
+    const { atStart } = this;
     const before = totalOf(this.lost ?? NONE);
     this.lost = {
       hardware: Math.max(0, counted.hardware - atStart.hardware),

@@ -1,10 +1,10 @@
 /** What the capture on the unit is doing, read from the unit's readings alone. */
 
 import type { CaptureStateReading, Reading } from "../../../../core/shared/reading.ts";
-import { RESULT } from "../../../../core/shared/results.ts";
+import { captureFailure, capturesHere } from "../../diskcapture/control.ts";
 import { t } from "../../i18n.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
-import type { PageSignal } from "../../types.ts";
+import type { PageContext, PageSignal } from "../../types.ts";
 import { bytesText, grouped } from "../../ui/figures.ts";
 import { hideTooltip, showTooltip } from "../../ui/tooltip.ts";
 import { bitsText, card, cardTitle, chip, el, setChip, setText } from "../../ui.ts";
@@ -20,22 +20,13 @@ const ROWS = [
   "Files written",
 ] as const;
 
-function failureText(code: number): string {
-  const why =
-    code === RESULT.CANNOT_CREATE_FILE
-      ? t(
-          "cannot create the capture file - check the folder, permissions, or a file open in another program",
-        )
-      : `${t("code")} ${code}`;
-  return t("The capture broke off: {why}", { why });
-}
+const NOTHING_YET = { status: null, speed: null, lost: null };
 
-export function createStatus(id: number, signal: PageSignal) {
+export function createStatus(context: PageContext, signal: PageSignal) {
+  const id = context.deviceId();
   const progress = new CaptureProgress();
   let captureState: CaptureStateReading | null = null;
   let takenAt = 0;
-  /** Why the last start was refused or its capture broke off, until something newer is known. */
-  let refusal = "";
 
   const state = chip("Idle", "muted");
   state.classList.add("state");
@@ -66,18 +57,32 @@ export function createStatus(id: number, signal: PageSignal) {
   });
   dropped?.addEventListener("pointerleave", hideTooltip);
 
-  const other = () => (captureState?.kind === "memory" && !progress.running ? captureState : null);
+  function alertTo(why: string): void {
+    signal.alert = true;
+    signal.alertWhy = why;
+  }
+
+  const running = () => {
+    const device = context.device();
+    return device !== null && capturesHere(device);
+  };
+  const failure = () => {
+    const device = context.device();
+    return device && captureFailure(device);
+  };
+  const other = () => (captureState?.kind === "memory" && !running() ? captureState : null);
 
   function paint(): void {
-    signal.busy = progress.running || other() !== null;
+    signal.busy = running() || other() !== null;
     if (!root.isConnected) return;
-    if (progress.running) setChip(state, "Capturing", "ok");
-    else if (refusal) setChip(state, "Error", "bad");
+    if (running()) setChip(state, "Capturing", "ok");
+    else if (failure()) setChip(state, "Error", "bad");
     else if (other()) setChip(state, "Capturing elsewhere", "ok");
     else setChip(state, "Idle", "muted");
-    setText(why, refusal);
+    setText(why, t(failure() ?? ""));
 
-    const { status, speed, lost } = progress;
+    // a capture that no reading has shown yet starts from nothing
+    const { status, speed, lost } = running() && !progress.running ? NOTHING_YET : progress;
     const texts = [
       bytesText(status?.bytesWritten ?? 0),
       speed === null ? "—" : bitsText(speed),
@@ -90,12 +95,6 @@ export function createStatus(id: number, signal: PageSignal) {
     elsewhere.paint(other());
   }
 
-  function fail(sentence: string): void {
-    refusal = sentence;
-    signal.alert = true;
-    signal.alertWhy = sentence;
-  }
-
   return {
     root,
     paint,
@@ -106,24 +105,18 @@ export function createStatus(id: number, signal: PageSignal) {
       takenAt = reading.at;
       if (reading.captureState) captureState = reading.captureState;
       if (progress.take(reading, performance.now())) {
-        signal.alert = true;
-        signal.alertWhy = "frames dropped during this capture";
+        alertTo("frames dropped during this capture");
       }
-      if (progress.running) refusal = "";
-      if (progress.failure !== 0) fail(failureText(progress.failure));
+      for (const { failure } of reading.captureEnds ?? []) if (failure) alertTo(failure);
       paint();
     },
 
-    /** The engine's sentence stays until a start, a stop or a running capture outdates it. */
-    refuse(sentence: string): void {
-      fail(sentence);
+    /** What a start led to, in sight. */
+    show(): void {
+      const why = failure();
+      if (why) alertTo(why);
       paint();
       root.scrollIntoView({ block: "nearest" });
-    },
-
-    forgetRefusal(): void {
-      refusal = "";
-      paint();
     },
 
     report(): FactsBlock | null {

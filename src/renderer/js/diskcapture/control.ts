@@ -1,0 +1,91 @@
+/**
+ * Starts, stops and follows the units' captures to disk. From an accepted start or stop until the
+ * first later reading a unit counts as doing what it was asked: a short capture may be over by then.
+ */
+
+import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
+import type { Reading } from "../../../core/shared/reading.ts";
+import type { DeviceRecord } from "../types.ts";
+import { begin } from "./start.ts";
+
+/** How long a start or stop may take to show in a reading. */
+const SEEN_WITHIN_MS = 5000;
+
+interface Turn {
+  readonly to: boolean;
+  /** ms since the epoch; null while the unit is being asked. */
+  answered: number | null;
+}
+
+const turns = new WeakMap<DeviceRecord, Turn>();
+
+/** Why a unit's last capture was refused or broke off, until something newer is known. */
+const failures = new Map<string, string>();
+
+/** Holds over another id after a replug. */
+export const unitKey = ({ mac, id }: Pick<DeviceRecord, "id" | "mac">) => mac ?? String(id);
+
+export const captureFailure = (unit: DeviceRecord): string | null =>
+  failures.get(unitKey(unit)) ?? null;
+
+/** The Manager's own capture runs on the unit. */
+export const capturesHere = ({ running, elsewhere, fpgaKind }: DeviceRecord): boolean =>
+  running && !elsewhere && fpgaKind !== "generator";
+
+/** A start or stop is under way: asked for, and not yet seen in a reading. */
+export function isTurning(unit: DeviceRecord): boolean {
+  const turn = turns.get(unit);
+  return turn !== undefined && (turn.answered ?? Date.now()) + SEEN_WITHIN_MS > Date.now();
+}
+
+export function startCapture(
+  unit: DeviceRecord,
+  config: CaptureConfig,
+  listed: readonly DeviceRecord[],
+): Promise<void> {
+  return turn(unit, true, async () => {
+    const refusal = await begin(unit, config, listed);
+    if (refusal !== null) failures.set(unitKey(unit), refusal);
+    return refusal === null;
+  });
+}
+
+export function stopCapture(unit: DeviceRecord): Promise<void> {
+  return turn(
+    unit,
+    false,
+    async () => (await kelvane.captureStop(unit.id).catch(() => null)) === true,
+  );
+}
+
+async function turn(unit: DeviceRecord, to: boolean, ask: () => Promise<boolean>): Promise<void> {
+  if (turns.get(unit)?.to === to && isTurning(unit)) return;
+  const mine: Turn = { to, answered: null };
+  turns.set(unit, mine);
+  failures.delete(unitKey(unit));
+  try {
+    if (!(await ask())) return;
+    mine.answered = Date.now();
+    unit.running = to;
+    unit.elsewhere = false;
+  } finally {
+    if (mine.answered === null && turns.get(unit) === mine) turns.delete(unit);
+  }
+}
+
+/** Whether the unit captures, and for whom, by a reading of it. */
+export function learnCapture(unit: DeviceRecord, reading: Reading): void {
+  const { at, capture, captureState, captureEnds = [] } = reading;
+  for (const { failure } of captureEnds) if (failure) failures.set(unitKey(unit), failure);
+  if (capture === undefined && captureState === undefined) return;
+  const mine = !!capture?.running;
+  const turn = turns.get(unit);
+  if (turn?.answered) {
+    const older = mine !== turn.to && at < turn.answered;
+    if (older && isTurning(unit)) return;
+    turns.delete(unit);
+  }
+  unit.elsewhere = !mine && captureState?.kind === "memory" && !captureState.orphan;
+  unit.running = mine || unit.elsewhere;
+  if (unit.running) failures.delete(unitKey(unit));
+}
