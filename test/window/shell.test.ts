@@ -51,6 +51,38 @@ it("shows the unit that was unplugged where it was, whatever its new id is", asy
   expect(await activeTab()).toContain("00:00");
 });
 
+it("takes another address under an id for another unit, and one just read for the same", async () => {
+  await open();
+  await w.push("onDevices", listing(unit(0, { mac: null })));
+  await w.page.click(tabOf(0));
+  await openPage("Capture");
+  const page = await w.page.$(".page");
+  await w.push("onDevices", listing(unit(0)));
+  expect(await page?.evaluate((root) => root.isConnected)).toBe(true);
+  await w.push("onDevices", listing(unit(0, { fpgaKind: "generator" }))); // shows no such page
+  expect([await activeTab(), await activePage()]).toEqual([
+    "Heron+GEN02:00:00:00:00:00",
+    "Dashboard",
+  ]);
+  await w.push("onDevices", listing(unit(0)));
+  await openPage("Capture");
+  await w.push("onSample", reading(0, { capture: { running: true } as never }));
+  await w.push("onSample", reading(0, { capture: null })); // pulled out in the middle
+  await w.push("onDevices", listing(unit(0, { mac: unit(7).mac })));
+  expect(await activeTab()).toBe("Home");
+  expect(await text(".home-news")).toMatch(/02:00:00:00:00:00The capture broke off: .* went away/);
+  await w.page.click(tabOf(0));
+  expect([await text(".device-name"), await text(".capture-button")]).toEqual([
+    unit(7).mac,
+    "Start Capture",
+  ]);
+  await openPage("Capture");
+  expect(await text(".chip.state")).toBe("Idle");
+  await w.push("onDevices", listing(unit(3, { mac: unit(0).mac })));
+  await w.page.click(tabOf(0));
+  expect([await activePage(), await text(".chip.state")]).toEqual(["Capture", "Error"]);
+});
+
 it("counts a click that a refresh falls into, keeps the focus and moves nothing", async () => {
   await open();
   await w.push("onDevices", listing(unit(0), unit(1)));

@@ -19,6 +19,9 @@ interface Turn {
 
 const turns = new WeakMap<DeviceRecord, Turn>();
 
+/** Units whose capture nobody has seen end: the status of one that is pulled out cannot be read. */
+const unended = new WeakSet<DeviceRecord>();
+
 /** Why a unit's last capture was refused or broke off, until something newer is known. */
 const failures = new Map<string, string>();
 
@@ -68,6 +71,7 @@ async function turn(unit: DeviceRecord, to: boolean, ask: () => Promise<boolean>
     mine.answered = Date.now();
     unit.running = to;
     unit.elsewhere = false;
+    if (to) unended.add(unit);
   } finally {
     if (mine.answered === null && turns.get(unit) === mine) turns.delete(unit);
   }
@@ -79,6 +83,8 @@ export function learnCapture(unit: DeviceRecord, reading: Reading): void {
   for (const { failure } of captureEnds) if (failure) failures.set(unitKey(unit), failure);
   if (capture === undefined && captureState === undefined) return;
   const mine = !!capture?.running;
+  if (mine) unended.add(unit);
+  else if (capture) unended.delete(unit);
   const turn = turns.get(unit);
   if (turn?.answered) {
     const older = mine !== turn.to && at < turn.answered;
@@ -88,4 +94,13 @@ export function learnCapture(unit: DeviceRecord, reading: Reading): void {
   unit.elsewhere = !mine && captureState?.kind === "memory" && !captureState.orphan;
   unit.running = mine || unit.elsewhere;
   if (unit.running) failures.delete(unitKey(unit));
+}
+
+const LOST = "The capture broke off: the Kelvane went away.";
+
+/** The unit is no longer listed. Answers how that ended its capture; null when none ran. */
+export function loseCapture(unit: DeviceRecord): string | null {
+  if (!unended.has(unit)) return null;
+  failures.set(unitKey(unit), LOST);
+  return LOST;
 }

@@ -3,16 +3,18 @@
 import type { DeviceList, ListedDevice } from "../../../core/shared/devices.ts";
 import type { Reading } from "../../../core/shared/reading.ts";
 import { feedCaptureStrip } from "../capturestrip.ts";
-import { learnCapture } from "../diskcapture/control.ts";
+import { learnCapture, loseCapture } from "../diskcapture/control.ts";
+import { t } from "../i18n.ts";
 import { adoptLegend } from "../opts.ts";
 import type { DeviceRecord, Page } from "../types.ts";
 import { shortModel } from "../ui.ts";
 import { loadAlias } from "./alias.ts";
 import { followEngine } from "./header.ts";
+import { tellHome } from "./news.ts";
 import { PAGES } from "./pagetable.ts";
 import { isGenerator, listedUnit, noticeKey, redraw, shell, visiblePages } from "./state.ts";
 import { mark } from "./timing.ts";
-import { pagesFor, selectDevice, showPage } from "./views.ts";
+import { pagesFor, selectDevice, showPage, showVisible } from "./views.ts";
 import { refreshWireshark } from "./wiresharkcard.ts";
 
 /** How long a unit that vanished from the screen may take to get it back. */
@@ -26,10 +28,15 @@ export function takeDevices(list: DeviceList): void {
   shell.recovery = list.available && list.recovery === true;
   shell.recoveryNoDriver = list.available && list.recovery === "nodriver";
 
-  const before = shell.view === "device" ? listedUnit(shell.deviceId) : null;
+  const before = shell.devices;
+  const onScreen = shell.view === "device" ? listedUnit(shell.deviceId) : null;
   shell.devices = list.devices.map(recordOf);
   shell.locked = shell.devices.some((device) => device.updating);
-  for (const { id } of shell.devices) pagesFor(id);
+  for (const device of before) if (!shell.devices.includes(device)) leaveCapture(device);
+  for (const { id, mac } of shell.devices) {
+    if (!isSameUnit(mac, shell.pageCache.get(id)?.mac)) forget(id);
+    pagesFor(id);
+  }
   const { length } = shell.devices;
   if (length > 0) {
     mark("first devices", () => {
@@ -38,24 +45,37 @@ export function takeDevices(list: DeviceList): void {
     });
   }
 
-  if (shell.deviceId !== null && !listedUnit(shell.deviceId)) {
-    if (before?.mac && shell.current) {
-      shell.pendingReturn = { mac: before.mac, page: shell.current.title, at: performance.now() };
+  if (shell.deviceId !== null && !isOnScreen(shell.deviceId)) {
+    if (onScreen?.mac && shell.current) {
+      shell.pendingReturn = { mac: onScreen.mac, page: shell.current.title, at: performance.now() };
     }
     selectDevice(null);
   }
-  forgetUnlisted();
+  // the lock may hold the view of a unit that has gone until it is listed again
+  const known = [...shell.pageCache.keys(), ...shell.lastReading.keys()];
+  for (const id of known) if (!listedUnit(id) && id !== shell.deviceId) forget(id);
   bringBack();
   land();
+  showVisible();
   if (shell.view === "capture") shell.batch?.refresh();
   if (shell.view === "home") void refreshWireshark();
   redraw();
 }
 
+/** The pages of a unit that has gone can tell nothing any more. */
+function leaveCapture(device: DeviceRecord): void {
+  const failure = loseCapture(device);
+  if (failure) tellHome(device, t(failure));
+}
+
+/** Ids go from unit to unit. An address that could not be read before is no other one. */
+const isSameUnit = (mac: string | null, known: string | null | undefined) =>
+  !mac || !known || mac === known;
+
 /** The same object for as long as the unit is listed: pages and the frame hold on to it. */
 function recordOf(info: ListedDevice): DeviceRecord {
   const known = listedUnit(info.id);
-  if (known) {
+  if (known && isSameUnit(info.mac, known.mac)) {
     Object.assign(known, info);
     known.alias ??= loadAlias(known.mac);
     return known;
@@ -63,17 +83,14 @@ function recordOf(info: ListedDevice): DeviceRecord {
   return { ...info, alias: loadAlias(info.mac), running: false, elsewhere: false };
 }
 
-/**
- * Another unit may come under the id. Save the unit on screen: the lock may hold its view there
- * until it is listed again.
- */
-function forgetUnlisted(): void {
-  const isGone = (id: number) => !listedUnit(id) && id !== shell.deviceId;
-  for (const known of [shell.pageCache, shell.lastReading, shell.portNews]) {
-    for (const id of known.keys()) if (isGone(id)) known.delete(id);
-  }
+/** The unit is still the one whose page is shown. */
+const isOnScreen = (id: number) =>
+  listedUnit(id) !== null && (!shell.current || pagesFor(id).pages.includes(shell.current));
+
+function forget(id: number): void {
+  for (const known of [shell.pageCache, shell.lastReading, shell.portNews]) known.delete(id);
   for (const notices of [shell.alerts, shell.goods]) {
-    for (const key of notices) if (isGone(Number.parseInt(key, 10))) notices.delete(key);
+    for (const key of notices) if (Number.parseInt(key, 10) === id) notices.delete(key);
   }
 }
 

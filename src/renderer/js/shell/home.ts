@@ -2,6 +2,7 @@
 
 import { t } from "../i18n.ts";
 import { card, el, setText } from "../ui.ts";
+import { newsList } from "./news.ts";
 import { languagePicker, themePicker } from "./pickers.ts";
 import { perLanguage, shell } from "./state.ts";
 import { refreshWireshark, wiresharkCard } from "./wiresharkcard.ts";
@@ -23,6 +24,7 @@ export const home = perLanguage(() => {
     hint,
     reason,
     advice,
+    newsList(),
   );
   const settings = el(
     "div",

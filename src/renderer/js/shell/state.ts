@@ -8,6 +8,8 @@ import type { BatchView, DeviceRecord, GeneratorPage, Page } from "../types.ts";
 
 /** A unit's pages, in the order of the page table. */
 export interface PageSet {
+  /** The unit's address, once it is known. */
+  mac: string | null;
   readonly pages: readonly Page[];
   /** The page last shown on this unit. */
   current: Page | null;

@@ -33,10 +33,14 @@ function ctxFor(id: number): PageContext {
 
 /** The unit's pages. They are built together, and live and learn for as long as it is listed. */
 export function pagesFor(id: number): PageSet {
+  const mac = listedUnit(id)?.mac ?? null;
   const known = shell.pageCache.get(id);
-  if (known) return known;
+  if (known) {
+    known.mac ??= mac;
+    return known;
+  }
   const context = ctxFor(id);
-  const built = { pages: PAGES.map(({ create }) => create(context)), current: null };
+  const built = { mac, pages: PAGES.map(({ create }) => create(context)), current: null };
   shell.pageCache.set(id, built);
   return built;
 }
@@ -92,6 +96,15 @@ function enter(id: number | null): void {
   const landing = landingPage(pagesFor(device.id), device.mac, left);
   if (landing) replacePage(landing);
   else redraw();
+}
+
+/** A page that the unit no longer shows gives way to one that it does. */
+export function showVisible(): void {
+  const { deviceId, current, locked } = shell;
+  if (deviceId === null || locked || (current && visiblePages().includes(current))) return;
+  const mac = listedUnit(deviceId)?.mac ?? null;
+  const landing = landingPage(pagesFor(deviceId), mac, current?.title ?? null);
+  if (landing) replacePage(landing);
 }
 
 /** Takes down what is on screen; Home is what remains. */
