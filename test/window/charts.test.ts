@@ -171,6 +171,16 @@ it("reads the sample under the pointer, on every linked chart, and gives its mar
   expect(await run("return [a.hovered, b.hovered, a.stripHover]")).toEqual([null, null, null]);
 });
 
+it("shows a second of lost frames in a day's capture", async () => {
+  const yellow = await run<number[]>(`
+    const loss = { from: NOW - 40001, to: NOW - 40000, s: 2 };
+    const chart = timeline([{}], { strip: () => [loss, { from: NOW - 70000, to: NOW, s: 1 }] });
+    chart.tick();
+    const x = Math.round(chart.xOf(ageToU(40000)));
+    return [...Array(9).keys()].filter((i) => at(chart, x - 4 + i, chart.h - 8)[0] > 200);`);
+  expect(yellow.length).toBeGreaterThanOrEqual(2);
+});
+
 it("lends itself to a report in the light theme's colours, and is as before", async () => {
   const report = await run<Record<string, unknown>>(`
     const [dark] = themeColors().series;

@@ -68,8 +68,7 @@ export function createCapture(context: PageContext): CapturePage {
     root: el(
       "div",
       { class: "page capture-page" },
-      row(format.root, files.root),
-      output.root,
+      row(format.root, files.root, output.root),
       card(cardTitle("CAPTURE PLAN"), plan.el),
       status.root,
       marker.root,

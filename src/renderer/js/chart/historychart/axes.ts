@@ -46,6 +46,7 @@ function drawStrip(chart: HistoryChart, ctx: CanvasRenderingContext2D): void {
   const { y, h } = chart.plotRect();
   ctx.globalAlpha = STRIP_ALPHA;
   for (const { x1, x2, s } of stripPieces(chart)) {
+    ctx.clearRect(x1, y + h + 1, x2 - x1, STRIP_H); // no colour shines through another
     ctx.fillStyle = s === STRIP_DROPS ? warn : ok;
     ctx.fillRect(x1, y + h + 1, x2 - x1, STRIP_H);
   }

@@ -22,7 +22,10 @@ export interface StripTip {
   readonly here: string;
 }
 
-/** Empty without a strip, and while nothing was captured. */
+/** However short a run was, it is seen, and lost frames are never under what was captured well. */
+const LEAST = { run: 1, drops: 2 };
+
+/** In the order of painting. Empty without a strip, and while nothing was captured. */
 export function stripPieces(chart: HistoryChart): readonly Piece[] {
   const { x, w } = chart.plotRect();
   const { rebuildNow } = chart;
@@ -32,9 +35,13 @@ export function stripPieces(chart: HistoryChart): readonly Piece[] {
     if (to < rebuildNow - BAND_HI[3]) continue;
     const x1 = Math.max(x, xAt(from));
     const x2 = Math.min(x + w, xAt(to));
-    if (x1 <= x + w && x2 >= x) pieces.push({ x1, x2: Math.max(x1 + 1, x2), s });
+    if (x1 > x + w || x2 < x) continue;
+    const width = Math.max(x2 - x1, s === STRIP_DROPS ? LEAST.drops : LEAST.run);
+    const left = Math.min(x1, x + w - width);
+    pieces.push({ x1: left, x2: left + width, s });
   }
-  return pieces;
+  const isDrops = ({ s }: Piece) => Number(s === STRIP_DROPS);
+  return pieces.sort((a, b) => isDrops(a) - isDrops(b));
 }
 
 function runsOf({ strip }: HistoryChart) {
@@ -48,7 +55,7 @@ function runsOf({ strip }: HistoryChart) {
 
 /** What was recorded at a place across the plot. */
 export function recordedAt(pieces: readonly Piece[], x: number): "no" | "yes" | "lossy" {
-  const piece = pieces.find(({ x1, x2 }) => x >= x1 - 1 && x <= x2 + 1);
+  const piece = pieces.findLast(({ x1, x2 }) => x >= x1 - 1 && x <= x2 + 1);
   if (!piece) return "no";
   return piece.s === STRIP_DROPS ? "lossy" : "yes";
 }

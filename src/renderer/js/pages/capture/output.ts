@@ -75,12 +75,9 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
 
   const root = card(
     cardTitle("OUTPUT"),
-    frow("Capture directory", "Folder the capture files are written to.", [
-      directory,
-      browse,
-      openFolder,
-    ]),
-    el("div", { class: "folder-more" }, note, openNewest, openLive),
+    frow("Capture directory", "Folder the capture files are written to.", directory),
+    el("div", { class: "folder-more" }, browse, openFolder, openNewest, openLive),
+    el("div", { class: "folder-note" }, note),
     frow(
       "File name pattern",
       "%N is the file counter; %Y %M %D %H %m %s insert the date and time of the file creation.",
