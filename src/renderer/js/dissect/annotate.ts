@@ -1,3 +1,4 @@
+import { be32 } from "./bytes.ts";
 import { baseKey } from "./names.ts";
 import { BYTES, type EditDescriptor, type FrameNode } from "./nodes.ts";
 import { TCP_FLAGS } from "./transport.ts";
@@ -51,9 +52,27 @@ const IP4_TEXT = /^\d+\.\d+\.\d+\.\d+$/;
 /** Whether a field stands for the fields inside it: its text is theirs, not what its bytes hold. */
 const isGroup = ({ children }: FrameNode) => children.some(({ mask }) => mask === undefined);
 
+const FIRST_NUMBER = /^(0x[0-9a-f]+|\d+)(?![.:-]?\w)/i;
+const LAST_NUMBER = /\((0x[0-9a-f]+|\d+)\)$/i;
+const TRUTH = /^(true|false)$/;
+
+/**
+ * How a number is typed back, if the text shows it: as what it begins with, or in brackets at its
+ * end. A field that opened as another number than the one shown would be typed into wrong bits.
+ */
+function numberEdit(value: string, number: number): EditDescriptor | undefined {
+  for (const place of [FIRST_NUMBER, LAST_NUMBER]) {
+    const shown = place.exec(value)?.[1];
+    if (shown !== undefined && Number(shown) === number) {
+      return shown.startsWith("0x") ? NUM_HEX : NUM;
+    }
+  }
+  return TRUTH.test(value) ? NUM : undefined;
+}
+
 /** What a field's size and text say about how it is typed back. */
-function byLook(field: FrameNode, value: string): EditDescriptor | undefined {
-  const { len, fix } = field;
+function byLook(f: Uint8Array, field: FrameNode, value: string): EditDescriptor | undefined {
+  const { start, len, fix } = field;
   if (isGroup(field)) {
     return undefined;
   }
@@ -69,27 +88,32 @@ function byLook(field: FrameNode, value: string): EditDescriptor | undefined {
   if (len > 4) {
     return undefined;
   }
-  return fix ? CHECKSUM : value.startsWith("0x") ? NUM_HEX : NUM;
+  const number = Math.floor(be32(f, start) / 256 ** (4 - len));
+  return fix ? CHECKSUM : (numberEdit(value, number) ?? BYTES);
 }
 
-function annotateFields(fields: readonly FrameNode[], edits: Edits | undefined): void {
+function annotateFields(
+  fields: readonly FrameNode[],
+  f: Uint8Array,
+  edits: Edits | undefined,
+): void {
   for (const each of fields) {
     const { key, value, len, fix, children } = each;
     if (each.ed === undefined && value !== null && len > 0 && !NOT_EDITED.has(key)) {
-      each.ed = edits?.get(key) ?? byLook(each, value);
+      each.ed = edits?.get(key) ?? byLook(f, each, value);
     }
     if (fix && each.ed && !each.ed.sum) {
       each.ed = { ...each.ed, sum: true, hex: true };
     }
     if (children.length > 0) {
-      annotateFields(children, edits);
+      annotateFields(children, f, edits);
     }
   }
 }
 
 /** Gives every field of the layers the descriptor by which it is typed back. */
-export function annotate(layers: readonly FrameNode[]): void {
+export function annotate(layers: readonly FrameNode[], f: Uint8Array): void {
   for (const { key, children } of layers) {
-    annotateFields(children, EDIT.get(baseKey(key)));
+    annotateFields(children, f, EDIT.get(baseKey(key)));
   }
 }

@@ -35,7 +35,16 @@ describe("fixChecksums", () => {
       ),
     ],
     ["Modbus/TCP on the port of Modbus RTU", tcp(1502, fromHex("0001 0000 0006 01 03 0000 000a"))],
+    [
+      "two of them in one segment",
+      tcp(1502, fromHex("0001 0000 0006 01 03 0000 000a 0002 0000 0006 01 03 0010 000a")),
+    ],
+    ["a text on that port", tcp(1502, join("\x01\x03 and so on"))],
     ["a text on the port of M-Bus", tcp(10001, join("h\x05ello, and so on"))],
+    [
+      "a text that starts like an M-Bus frame",
+      tcp(10001, join("h  h", "the burner stops. ".repeat(4))),
+    ],
     [
       "another organization's packet with CDP's number",
       ether(19, fromHex("aaaa03 00e052 2000 01 b4 1234 0005 0007 8182e3")),

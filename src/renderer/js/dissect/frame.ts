@@ -31,6 +31,6 @@ export function dissect(
   } else {
     ethernet(ctx, 0, ctx.f.length);
   }
-  annotate(ctx.layers);
+  annotate(ctx.layers, ctx.f);
   return ctx.layers;
 }

@@ -49,12 +49,13 @@ describe("data", () => {
 });
 
 describe("annotate", () => {
+  const frame = fromHex("0800 0007");
   const site = { at: 0, size: 2, compute: () => 0 } as const;
 
   function described(key: string, fields: FrameNode[]) {
     const parent = layer(key, key, 0, 1);
     parent.children.push(...fields);
-    annotate([parent]);
+    annotate([parent], frame);
     return fields.map(({ ed }) => ed);
   }
 
@@ -67,7 +68,12 @@ describe("annotate", () => {
         sized("10.0.0.1", 4),
         sized("fd00::1", 16),
         sized("0x0800 (IPv4)", 2),
-        sized(7, 1),
+        sized("IPv4 (2048)", 2),
+        sized("8 bytes (2)", 1),
+        sized("true", 1),
+        sized("8.5 s", 1),
+        sized("-248", 1),
+        sized("MSS 7", 4),
         sized("words", 5),
         sized("", 0),
       ]),
@@ -78,6 +84,11 @@ describe("annotate", () => {
       { t: "ip6" },
       { t: "num", hex: true },
       { t: "num" },
+      { t: "num" },
+      { t: "num" },
+      { t: "bytes" },
+      { t: "bytes" },
+      { t: "bytes" },
       undefined,
       undefined,
     ]);

@@ -2,10 +2,12 @@ import { internetChecksum, l4Checksum } from "../../../core/shared/frame/checksu
 import { be16, be32, hex, ip6, type Names, nameOf } from "./bytes.ts";
 import { coded, PORTS, pushNamed, wordsText } from "./names.ts";
 import {
+  BYTES,
   bits,
   checked,
   type DissectionContext,
   data,
+  type EditDescriptor,
   type FrameNode,
   field,
   layer,
@@ -58,6 +60,12 @@ function flagNames(flags: number): string {
   return names.reverse().join(", ") || "none";
 }
 
+/** The options that give one number, by kind and size: it is typed alone, in their last bytes. */
+const OPTION_EDIT = new Map<string, EditDescriptor>([
+  ["2 4", { t: "num", width: 16 }],
+  ["3 3", { t: "num", width: 8 }],
+]);
+
 function optionText(f: Uint8Array, kind: number, at: number, size: number): string {
   switch (kind) {
     case 2:
@@ -90,7 +98,9 @@ function tcpOptions(f: Uint8Array, from: number, to: number): FrameNode {
     } else {
       // A length of 0 or 1 cannot be: the walk moves on past the two bytes that are there.
       const size = Math.min(Math.max(2, f[o + 1] ?? 0), to - o);
-      options.children.push(field(`opt${kind}`, "Option", optionText(f, kind, o, size), o, size));
+      const option = field(`opt${kind}`, "Option", optionText(f, kind, o, size), o, size);
+      option.ed = OPTION_EDIT.get(`${kind} ${size}`) ?? BYTES;
+      options.children.push(option);
       o += size;
     }
   }

@@ -7,6 +7,7 @@ import { readSpec, type SpecRow } from "./readers.ts";
 //  Both lengths count, and the sum covers, what stands between the second 0x68 and the sum.
 
 const LONG_FRAME = 0x68;
+const STOP = 0x16;
 const COUNTED_FROM = 4;
 const DATA_FROM = 7;
 
@@ -35,15 +36,19 @@ function byteSum(f: Uint8Array, from: number, to: number): number {
   return sum & 0xff;
 }
 
-function checksum(f: Uint8Array, at: number, from: number, end: number): FrameNode {
-  if (at >= end) {
-    return field("cs", "Checksum", hex(0, 2), at, 1);
+/** Whether a frame stands there whose sum is at `sum`: any text may start with its first letter. */
+const isFrame = (f: Uint8Array, at: number, sum: number) =>
+  f[at + 1] === f[at + 2] && f[at + 3] === LONG_FRAME && f[sum + 1] === STOP;
+
+function checksum(f: Uint8Array, at: number, sum: number, end: number): FrameNode {
+  if (sum >= end) {
+    return field("cs", "Checksum", hex(0, 2), sum, 1);
   }
-  const text = sumText(f[at] ?? 0, byteSum(f, from, at), 2);
-  const made = field("cs", "Checksum", text, at, 1);
-  // A text that happens to start with the same letter has no checksum to write.
-  if (f[from - 1] === LONG_FRAME) {
-    made.fix = { at, size: 1, compute: (frame) => byteSum(frame, from, at) };
+  const from = at + COUNTED_FROM;
+  const text = sumText(f[sum] ?? 0, byteSum(f, from, sum), 2);
+  const made = field("cs", "Checksum", text, sum, 1);
+  if (sum + 1 < end && isFrame(f, at, sum)) {
+    made.fix = { at: sum, size: 1, compute: (frame) => byteSum(frame, from, sum) };
   }
   return made;
 }
@@ -63,7 +68,7 @@ const mbus: Dissector = (ctx, at, end) => {
   }
   const stop = sum + 1;
   made.children.push(
-    checksum(f, sum, from, end),
+    checksum(f, at, sum, end),
     field("stop", "Stop", hex(stop < end ? (f[stop] ?? 0) : 0, 2), stop, 1),
   );
 };

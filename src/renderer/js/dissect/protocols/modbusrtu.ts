@@ -24,23 +24,51 @@ const ROWS: readonly SpecRow[] = [
   ["count", "Word Count", 2],
 ];
 
+/**
+ * How long the messages of the functions are, with their CRC: a size, and where a byte stands that
+ * counts further ones. Requests and answers differ.
+ */
+const SIZES: readonly (readonly [codes: readonly number[], size: number, countAt?: number])[] = [
+  [[1, 2, 3, 4, 5, 6, 8, 11, 15, 16], 8],
+  [[1, 2, 3, 4, 12, 17, 20, 21, 23], 5, 2],
+  [[7, 11, 12, 17], 4],
+  [[7], 5],
+  [[15, 16], 9, 6],
+  [[22], 10],
+  [[23], 13, 10],
+];
+const EXCEPTION = 0x80;
+const EXCEPTION_SIZE = 5;
+
+/** Whether the region is as long as the function in its second byte demands. */
+function isMessage(f: Uint8Array, at: number, end: number): boolean {
+  const code = f[at + 1] ?? 0;
+  if (code & EXCEPTION) {
+    return end - at === EXCEPTION_SIZE;
+  }
+  return SIZES.some(([codes, size, countAt]) => {
+    const more = countAt === undefined ? 0 : (f[at + countAt] ?? 0);
+    return codes.includes(code) && end - at === size + more;
+  });
+}
+
 const TCP_HEADER = 6;
 const TCP_PORT = 502;
 
-/**
- * Whether the message has the header that Modbus has over TCP, as many devices send it on this port
- * too: a CRC written there would destroy its last two bytes.
- */
-function hasHeader(f: Uint8Array, at: number, end: number): boolean {
-  const length = be16(f, at + 4);
-  const counted = length > 2 && length === end - at - TCP_HEADER && be16(f, at + 2) === 0;
-  return counted && crcModbus(f, at, end) !== 0;
+/** Whether messages with the header that Modbus has over TCP fill the region: many devices send them. */
+function haveHeaders(f: Uint8Array, at: number, end: number): boolean {
+  let o = at;
+  while (o + TCP_HEADER < end && be16(f, o + 2) === 0 && be16(f, o + 4) > 2) {
+    o += TCP_HEADER + be16(f, o + 4);
+  }
+  return o === end;
 }
 
 const modbusRtu: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   const modbusTcp = sets.protocols.tcp[TCP_PORT];
-  if (modbusTcp && hasHeader(f, at, end)) {
+  const right = crcModbus(f, at, end) === 0;
+  if (modbusTcp && !right && haveHeaders(f, at, end)) {
     modbusTcp(ctx, at, end);
     return;
   }
@@ -51,7 +79,10 @@ const modbusRtu: Dissector = (ctx, at, end) => {
   const crc = whole ? end - CRC : end;
   readSpec(f, made, at, crc, ROWS);
   if (whole && end - at >= SHORTEST) {
-    made.children.push(crcField("crc", "CRC-16", f, crc, at, crc, crcModbus, true));
+    const sum = crcField("crc", "CRC-16", f, crc, at, crc, crcModbus, true);
+    // Written over anything else, it would destroy its last two bytes.
+    sum.fix = right || isMessage(f, at, end) ? sum.fix : undefined;
+    made.children.push(sum);
   }
 };
 
