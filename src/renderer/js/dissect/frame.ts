@@ -1,20 +1,23 @@
 import { MORE_ABBR, moreProtocols } from "../dissect_more.ts";
 import { PROTO_ABBR, protocols } from "../dissect_proto.ts";
 import { annotate } from "./annotate.ts";
-import { ethernet, payloadOfEtype } from "./link.ts";
-import { ABBR } from "./names.ts";
+import { afterType, ethernet, payloadOfEtype } from "./link.ts";
+import { ABBR, LEADS_TO } from "./names.ts";
 import { ipv4, ipv6, transport } from "./network.ts";
 import { contextOf, type FrameNode } from "./nodes.ts";
+import { leadsOf } from "./protocols/families.ts";
 import { isRaw, type Raw, rawFrame, type TrailerOptions } from "./raw.ts";
 import { joinFamilies, sets } from "./sets.ts";
 import { ptp } from "./tunnels.ts";
 
-sets.core = { ethernet, payloadOfEtype, ipv4, ipv6, ptp, transport };
+sets.core = { ethernet, afterType, payloadOfEtype, ipv4, ipv6, ptp, transport };
 const [first, second] = [protocols(), moreProtocols()];
 sets.protocols = { ...first, ...second, ...joinFamilies([first, second]) };
 for (const [key, name] of Object.entries({ ...PROTO_ABBR, ...MORE_ABBR })) {
   ABBR.set(key, name);
 }
+LEADS_TO.etype = leadsOf("etype");
+LEADS_TO.ipproto = leadsOf("ipproto");
 
 export interface DissectOptions extends TrailerOptions {
   readonly raw?: Raw;

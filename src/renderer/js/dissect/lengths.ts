@@ -126,6 +126,29 @@ function holds({ at, from, to }: LengthSite, { p, del, inside }: Change): boolea
 export type GrowResult =
   { readonly ok: true } | { readonly error: string; readonly name: string; readonly k?: number };
 
+/** Adds `d` bytes to one length, if it counts the change; answers why it cannot. */
+function follow(
+  out: Uint8Array,
+  site: LengthSite,
+  change: Change,
+  d: number,
+): { readonly error: string; readonly k?: number } | undefined {
+  const { p, del } = change;
+  const { enc, unit = 1, mask } = site;
+  if ((site.at >= p && site.at < p + del) || !holds(site, change)) {
+    return undefined;
+  }
+  const at = site.at >= p + del ? site.at + d : site.at;
+  if (d % unit !== 0) {
+    return { error: "The {name} counts in steps of {k} bytes", k: unit };
+  }
+  const value = lenRead(out, at, enc) + d / unit;
+  const written = mask
+    ? addMasked(out, at, enc, mask, d / unit)
+    : value >= 0 && lenWrite(out, at, enc, value);
+  return written ? undefined : { error: "The {name} cannot hold the new length" };
+}
+
 /**
  * Makes every counted length follow an edit: `d` bytes went in at `p`, or `del` bytes went out
  * there (then `d` is what went in less `del`). `layers` is the dissection before the edit, `out`
@@ -141,19 +164,11 @@ export function growLengths(
   { del = 0, inside = p }: { readonly del?: number; readonly inside?: number } = {},
 ): GrowResult {
   const change = { p, del, inside };
-  for (const { name, lenOf, children } of layers) {
-    if (lenOf && !(lenOf.at >= p && lenOf.at < p + del) && holds(lenOf, change)) {
-      const { enc, unit = 1, mask } = lenOf;
-      const at = lenOf.at >= p + del ? lenOf.at + d : lenOf.at;
-      if (d % unit !== 0) {
-        return { error: "The {name} counts in steps of {k} bytes", name, k: unit };
-      }
-      const value = lenRead(out, at, enc) + d / unit;
-      const written = mask
-        ? addMasked(out, at, enc, mask, d / unit)
-        : value >= 0 && lenWrite(out, at, enc, value);
-      if (!written) {
-        return { error: "The {name} cannot hold the new length", name };
+  for (const { name, lenOf, pointers, children } of layers) {
+    for (const site of lenOf ? [lenOf, ...pointers] : pointers) {
+      const refusal = follow(out, site, change, d);
+      if (refusal) {
+        return { ...refusal, name };
       }
     }
     const below = growLengths(children, out, p, d, change);

@@ -24,6 +24,33 @@ describe("Ethernet", () => {
     expect(keysOf(dissect(fromHex(`${ADDRESSES} 8100 000108`)))).toBe("eth 8021qvlan");
   });
 
+  it("reads on behind every kind of tag, and counts them together", () => {
+    const tag = { vlan: "8100 0001", rtag: "f1c1 0000 0007", hsr: "892f 1021 0007" };
+    const datagram = udp(9000, []).subarray(12);
+    const keys = (...tags: readonly string[]) =>
+      keysOf(dissect(join(fromHex(ADDRESSES), ...tags.map(fromHex), datagram)));
+    expect(keys(tag.rtag, tag.vlan)).toBe("eth rtag vlan ip udp");
+    expect(keys(tag.hsr, tag.vlan, tag.rtag)).toBe("eth hsr vlan rtag ip udp");
+    expect(keys(tag.vlan, tag.rtag, tag.vlan, tag.vlan, tag.rtag)).toBe(
+      "eth vlan rtag vlan#2 vlan#3 8021cbrtag",
+    );
+    const counted = join(fromHex(ADDRESSES), fromHex(tag.hsr), fromHex("0003 e0e003 00"));
+    expect(keysOf(dissect(counted))).toBe("eth hsr llc data");
+  });
+
+  it("calls a type that it takes apart by a name", () => {
+    const names = [0x88b8, 0x88ba, 0x8892, 0x1234].map((type) =>
+      valueAt(dissect(ether(type, new Uint8Array(46))), "/eth/type"),
+    );
+    expect(names).toEqual([
+      "0x88b8 (GOOSE)",
+      "0x88ba (SV)",
+      "0x8892 (PROFINET RT)",
+      "0x1234 (unknown)",
+    ]);
+    expect(valueAt(dissect(ipv4(88, new Uint8Array(20))), "/ip/proto")).toBe("88 (EIGRP)");
+  });
+
   it("takes a small type for a length, and what it doesn't count for padding", () => {
     const [eth, , padding] = dissect(ether(3, fromHex("e0e003 0000")));
     expect(eth).toMatchObject({ name: "IEEE 802.3 Ethernet", len: 14 });
@@ -48,9 +75,9 @@ describe("Ethernet", () => {
   });
 
   it("takes a pile of headers apart until one was entered 32 times again", () => {
-    const layers = dissect(ether(0xf1c1, fromHex("00000000f1c1".repeat(500))));
+    const layers = dissect(ether(0x6558, fromHex(`${ADDRESSES} 6558`.repeat(500))));
     expect(layers).toHaveLength(1 + 33 + 1);
-    expect(layers.at(-1)).toMatchObject({ key: "data", value: `${(500 - 33) * 6} bytes` });
+    expect(layers.at(-1)).toMatchObject({ key: "data", value: `${(500 - 33) * 14} bytes` });
   });
 });
 

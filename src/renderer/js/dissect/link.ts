@@ -1,6 +1,6 @@
 import { internetChecksum } from "../../../core/shared/frame/checksum.ts";
 import { be16, be32, hex, ip4, mac, type Names, named, nameOf } from "./bytes.ts";
-import { ETYPE, pushNamed, typeText } from "./names.ts";
+import { baseKey, ETYPE, pushNamed, typeText } from "./names.ts";
 import {
   bits,
   type DissectionContext,
@@ -15,12 +15,15 @@ import { asData, nests, sets } from "./sets.ts";
 
 const HEADER = 14;
 const TAG = 4;
+const RTAG_LEN = 6;
 const MOST_TAGS = 4;
 const MOST_LABELS = 8;
 const ARP_LEN = 28;
 /** Below this a type field is an IEEE 802.3 length. */
 const FIRST_TYPE = 0x0600;
 const PROFINET = 0x8892;
+const R_TAG = 0xf1c1;
+const HSR = 0x892f;
 
 const PRIORITIES: Names = [
   "Best Effort (default)",
@@ -46,6 +49,14 @@ const typeField = (type: number, at: number) =>
     ? lenOf(field("length", "Length", type, at, 2), "be16", at + 2, at + 2 + type)
     : field("type", "Type", typeText(type), at, 2);
 
+const TAG_KEYS = new Set(["vlan", "rtag", "hsr"]);
+
+/** Whether one more tag may stand behind those that the frame's header has had so far. */
+function takesTag({ layers }: DissectionContext): boolean {
+  const other = layers.findLastIndex(({ key }) => !TAG_KEYS.has(baseKey(key)));
+  return layers.length - 1 - other < MOST_TAGS;
+}
+
 export const ethernet: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   if (end - at < HEADER) {
@@ -60,13 +71,23 @@ export const ethernet: Dissector = (ctx, at, end) => {
   if (!ctx.afdx && be32(f, at) === 0x03000000) {
     afdx(ctx, at, end);
   }
-  let o = at + 12;
-  let type = be16(f, o);
+  const type = be16(f, at + 12);
   if (type < FIRST_TYPE) {
     eth.name = "IEEE 802.3 Ethernet";
   }
-  eth.children.push(typeField(type, o));
-  for (let tags = 0; tags < MOST_TAGS && isTag(type) && end - o >= 2 + TAG; tags++) {
+  eth.children.push(typeField(type, at + 12));
+  afterType(ctx, at + 12, end);
+};
+
+/**
+ * Takes apart what the type field at `at` stands before: tags, which end in such a field themselves,
+ * and then a packet of IEEE 802.3 or what the type names.
+ */
+export const afterType: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  let o = at;
+  let type = be16(f, o);
+  while (isTag(type) && end - o >= 2 + TAG && takesTag(ctx)) {
     const title = nameOf(ETYPE, type) ?? "";
     const vlan = push(ctx, layer("vlan", title, o + 2, TAG, ["vid"]));
     type = be16(f, o + TAG);
@@ -78,16 +99,31 @@ export const ethernet: Dissector = (ctx, at, end) => {
     );
     o += TAG;
   }
+  const from = o + 2;
+  const trailer = endsInTrailer(f, from, end) ? PRP_LEN : 0;
+  const to = end - trailer;
   if (type >= FIRST_TYPE) {
-    payloadOfEtype(ctx, type, o + 2, end);
-    return;
+    payloadOfEtype(ctx, type, from, to);
+  } else {
+    const stop = Math.min(from + type, to);
+    sets.protocols.llc(ctx, from, stop);
+    if (stop < to) {
+      push(ctx, data(f, stop, to, "Padding"));
+    }
   }
-  const stop = o + 2 + type;
-  sets.protocols.llc(ctx, o + 2, Math.min(end, stop));
-  if (stop < end) {
-    push(ctx, data(f, stop, end, "Padding"));
+  if (trailer > 0) {
+    sets.protocols.prpTrailer(ctx, end);
   }
 };
+
+export const PRP_LEN = 6;
+export const PRP_SUFFIX = 0x88fb;
+
+/** Whether the last bytes of [from, end) are a PRP trailer: it names their count. */
+const endsInTrailer = (f: Uint8Array, from: number, end: number) =>
+  end - from >= PRP_LEN &&
+  be16(f, end - 2) === PRP_SUFFIX &&
+  (be16(f, end - 4) & 0x0fff) === end - from;
 
 /** Hands [at, end) to the dissector of an EtherType, wherever that type was read. */
 export function payloadOfEtype(
@@ -108,7 +144,8 @@ export function payloadOfEtype(
     sets.protocols.alarm(ctx, at, end, frameId);
     return;
   }
-  const dissector = sets.protocols.etype[type] ?? own(type, end - at);
+  const oneTooMany = (type === R_TAG || type === HSR) && !takesTag(ctx);
+  const dissector = oneTooMany ? undefined : (sets.protocols.etype[type] ?? own(type, end - at));
   if (dissector) {
     dissector(ctx, at, end);
   } else {
@@ -122,8 +159,8 @@ function own(type: number, size: number): Dissector | undefined {
     case 0x8847:
     case 0x8848:
       return mpls;
-    case 0xf1c1:
-      return size >= 6 ? rtag : undefined;
+    case R_TAG:
+      return size >= RTAG_LEN ? rtag : undefined;
     case 0x0800:
       return sets.core.ipv4;
     case 0x86dd:
@@ -143,15 +180,18 @@ function own(type: number, size: number): Dissector | undefined {
 const rtag: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   const type = be16(f, at + 4);
-  push(ctx, layer("rtag", "Redundancy tag (802.1CB R-TAG)", at, 6, ["seq"])).children.push(
+  push(ctx, layer("rtag", "Redundancy tag (802.1CB R-TAG)", at, RTAG_LEN, ["seq"])).children.push(
     field("rsv", "Reserved", hex(be16(f, at), 4), at, 2),
     field("seq", "Sequence number", be16(f, at + 2), at + 2, 2),
-    field("type", "Type", typeText(type), at + 4, 2),
+    typeField(type, at + 4),
   );
-  payloadOfEtype(ctx, type, at + 6, end);
+  afterType(ctx, at + 4, end);
 };
 
 const labelText = (label: number) => (label < 16 ? `${label} (reserved)` : label);
+
+/** The first byte of an IPv4 header without options. */
+const PLAIN_IPV4 = 0x45;
 
 /**
  * The version of the datagram behind a label stack, 0 when there is none. An Ethernet frame of a
@@ -159,7 +199,7 @@ const labelText = (label: number) => (label < 16 ? `${label} (reserved)` : label
  */
 function ipVersion(f: Uint8Array, at: number, end: number): number {
   const version = at < end ? (f[at] as number) >> 4 : 0;
-  if (nameOf(ETYPE, be16(f, at + 12)) === undefined) {
+  if (f[at] === PLAIN_IPV4 || nameOf(ETYPE, be16(f, at + 12)) === undefined) {
     return version;
   }
   const size = version === 4 ? be16(f, at + 2) : 40 + be16(f, at + 4);

@@ -196,8 +196,19 @@ export function coded(names: Names, value: number, digits?: number): string {
   return `${number} (${nameOf(names, value) ?? "unknown"})`;
 }
 
+/**
+ * Short names of the layers that numbers lead to, for those that the tables above leave out; the
+ * protocol sets bring them when they are loaded.
+ */
+export const LEADS_TO: { etype: Names; ipproto: Names } = { etype: [], ipproto: [] };
+
 /** A type field's text: the EtherType and its name. */
-export const typeText = (type: number): string => coded(ETYPE, type, 4);
+export const typeText = (type: number): string =>
+  coded(nameOf(ETYPE, type) ? ETYPE : LEADS_TO.etype, type, 4);
+
+/** The text of an IP protocol's number. */
+export const protocolText = (proto: number): string =>
+  coded(nameOf(IPPROTO, proto) ? IPPROTO : LEADS_TO.ipproto, proto);
 
 /** A header length counted in words of 4 bytes. */
 export const wordsText = (words: number): string => `${words * 4} bytes (${words})`;

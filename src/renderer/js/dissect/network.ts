@@ -1,7 +1,7 @@
 import { internetChecksum } from "../../../core/shared/frame/checksum.ts";
 import { be16, be32, hex, ip4, ip6, type Names, named, nameOf } from "./bytes.ts";
-import { afdxTail } from "./link.ts";
-import { coded, IPPROTO, pushNamed, wordsText } from "./names.ts";
+import { afdxTail, PRP_LEN, PRP_SUFFIX } from "./link.ts";
+import { IPPROTO, protocolText, pushNamed, wordsText } from "./names.ts";
 import {
   bits,
   checked,
@@ -19,8 +19,6 @@ import { gre } from "./tunnels.ts";
 
 const IPV4_LEN = 20;
 const IPV6_LEN = 40;
-const PRP_SUFFIX = 0x88fb;
-const PRP_LEN = 6;
 
 const ECN: Names = ["Not-ECT", "ECT(1)", "ECT(0)", "CE"];
 
@@ -107,7 +105,7 @@ export const ipv4: Dissector = (ctx, at, end) => {
     flagField,
     bits(f, "frag", "Fragment offset", at + 6, 2, 0, 13, { scale: 8, show: times8 }),
     field("ttl", "Time to live", f[at + 8], at + 8, 1),
-    field("proto", "Protocol", coded(IPPROTO, proto), at + 9, 1),
+    field("proto", "Protocol", protocolText(proto), at + 9, 1),
     checked("checksum", "Header checksum", f, at + 10, ihl <= end - at, headerSum),
     field("src", "Source address", ip4(f, at + 12), at + 12, 4),
     field("dst", "Destination address", ip4(f, at + 16), at + 16, 4),
@@ -175,7 +173,7 @@ function pushExtension(ctx: DissectionContext, header: number, at: number, size:
   const { f } = ctx;
   const title = `IPv6 ${nameOf(IPPROTO, header)} header`;
   const { children } = push(ctx, layer("ext", title, at, size));
-  children.push(field("nxt", "Next header", coded(IPPROTO, f[at] as number), at, 1));
+  children.push(field("nxt", "Next header", protocolText(f[at] as number), at, 1));
   if (header === FRAGMENT) {
     const word = be16(f, at + 2);
     children.push(
@@ -206,13 +204,9 @@ export const ipv6: Dissector = (ctx, at, end) => {
     bits(f, "version", "Version", at, 1, 4, 4),
     service,
     bits(f, "flow", "Flow label", at, 4, 0, 20, { hex: true, show: flowText }),
-    lenOf(
-      field("plen", "Payload length", plen, at + 4, 2),
-      "be16",
-      at + IPV6_LEN,
-      at + IPV6_LEN + plen,
-    ),
-    field("nxt", "Next header", coded(IPPROTO, next), at + 6, 1),
+    // The region starts with the header, so that a transport put in behind it counts.
+    lenOf(field("plen", "Payload length", plen, at + 4, 2), "be16", at, at + IPV6_LEN + plen),
+    field("nxt", "Next header", protocolText(next), at + 6, 1),
     field("hlim", "Hop limit", f[at + 7], at + 7, 1),
     field("src", "Source address", ip6(f, at + 8), at + 8, 16),
     field("dst", "Destination address", ip6(f, at + 24), at + 24, 16),

@@ -39,7 +39,9 @@ interface CustomEdit {
 export type EditDescriptor = (
   | NumberEdit
   | CustomEdit
-  | { readonly t: "bytes" | "mac" | "ip4" | "ip6" | "dnsname" }
+  | { readonly t: "bytes" | "mac" | "ip4" | "ip6" }
+  /** The name's last `tail` bytes must stay: other names end in them, too. */
+  | { readonly t: "dnsname"; readonly tail?: number }
   | { readonly t: "text"; readonly fixed?: boolean }
   | { readonly t: "resize-bytes"; readonly max: number }
 ) & {
@@ -87,6 +89,8 @@ export interface FrameNode {
   ed: EditDescriptor | undefined;
   fix: ChecksumSite | undefined;
   lenOf: LengthSite | undefined;
+  /** The layer's pointers to bytes that an edit may move: each counts the bytes before them. */
+  pointers: readonly LengthSite[];
   /** On the trailer of a raw frame: whether it is an FCS and not an mCRC. */
   final: boolean | undefined;
 }
@@ -108,6 +112,7 @@ export type Dissector = (ctx: DissectionContext, at: number, end: number) => voi
 export type Value = string | number | bigint | null | undefined;
 
 const NO_KEYS: readonly string[] = [];
+const NO_POINTERS: readonly LengthSite[] = [];
 
 export const BYTES: EditDescriptor = { t: "bytes" };
 const TEXT: EditDescriptor = { t: "text" };
@@ -146,6 +151,7 @@ function node(
     ed: undefined,
     fix: undefined,
     lenOf: undefined,
+    pointers: NO_POINTERS,
     final: undefined,
   };
 }

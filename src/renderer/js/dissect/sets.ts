@@ -87,6 +87,8 @@ export interface MoreEntries {
 /** The core's own carriers. */
 export interface CoreEntries {
   readonly ethernet: Dissector;
+  /** Takes the type field at an offset, and what stands behind it. */
+  readonly afterType: Dissector;
   readonly payloadOfEtype: (ctx: DissectionContext, type: number, at: number, end: number) => void;
   readonly ipv4: Dissector;
   readonly ipv6: Dissector;
@@ -119,6 +121,7 @@ export const sets: {
 } = {
   core: {
     ethernet: asData,
+    afterType: asData,
     payloadOfEtype: (ctx, _type, at, end) => asData(ctx, at, end),
     ipv4: asData,
     ipv6: asData,

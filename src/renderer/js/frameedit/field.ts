@@ -119,6 +119,9 @@ function bytesOf(
   }
 }
 
+const endsIn = (bytes: Uint8Array, tail: Uint8Array) =>
+  tail.every((byte, i) => byte === bytes[bytes.length - tail.length + i]);
+
 const SIZE_FOLLOWS: ReadonlySet<EditDescriptor["t"]> = new Set(["text", "dnsname", "resize-bytes"]);
 
 /**
@@ -152,6 +155,11 @@ export function writeField(
   const bytes = bytesOf(ed, len, typed, shown);
   if ("error" in bytes) {
     return bytes;
+  }
+  const tail = frame.subarray(at + len - (ed.t === "dnsname" ? (ed.tail ?? 0) : 0), at + len);
+  if (!endsIn(bytes, tail)) {
+    const w = nameText(tail, 0, tail.length);
+    return { error: "Other names point into this one: it must still end in {w}", w };
   }
   const data = join(frame.subarray(0, at), bytes, frame.subarray(at + len));
   return SIZE_FOLLOWS.has(ed.t) ? { data, at, delta: bytes.length - len } : { data };

@@ -1,16 +1,18 @@
-import { be16, be32, hex, hexOf, ip4, type Names, named, nameOf, txt } from "../bytes.ts";
+import { be16, be32, hex, hexOf, ip4, type Names, named, nameOf } from "../bytes.ts";
 import {
+  BYTES,
   bits,
   type Dissector,
   data,
-  type EditDescriptor,
   type FrameNode,
   field,
+  type LengthSite,
   layer,
   lenOf,
   push,
 } from "../nodes.ts";
 import type { Family } from "../sets.ts";
+import { dnsName, dnsPointers, type Name } from "./dnsnames.ts";
 import { bytesField } from "./fields.ts";
 
 //  id 2 | flags 2 | questions 2 | answers 2 | authorities 2 | additionals 2
@@ -22,9 +24,6 @@ const QUESTION_TAIL = 4;
 const ANSWER_TAIL = 10;
 const MOST_QUESTIONS = 8;
 const MOST_ANSWERS = 16;
-/** Labels and pointers of one name: pointers may form a ring. */
-const MOST_STEPS = 64;
-const POINTER = 0xc0;
 const IN = 1;
 const A = 1;
 
@@ -51,45 +50,24 @@ const RCODE: Names = [
   "Refused",
 ];
 
-const DNSNAME: EditDescriptor = { t: "dnsname" };
-
-interface Name {
-  readonly text: string;
-  /** The bytes that it takes where it stands. */
-  readonly size: number;
-  readonly pointer: boolean;
-}
-
-/** The name at `at` of the message that starts at `base`. */
-function dnsName(f: Uint8Array, at: number, end: number, base: number): Name {
-  const labels: string[] = [];
-  let size = 0;
-  let pointer = false;
-  let o = at;
-  for (let step = 0; step < MOST_STEPS && o < end; step++) {
-    const length = f[o] as number;
-    if (length === 0) {
-      size ||= o + 1 - at;
-      break;
-    }
-    if (length >= POINTER) {
-      size ||= o + 2 - at;
-      pointer = true;
-      o = base + (be16(f, o) & 0x3fff);
-    } else {
-      labels.push(txt(f, o + 1, Math.min(o + 1 + length, end)));
-      o += 1 + length;
-    }
-  }
-  return { text: labels.join(".") || "<root>", size: size || 1, pointer };
-}
-
-function nameField(key: string, { text, size, pointer }: Name, at: number): FrameNode {
+function nameField(key: string, { text, size, pointer, plain }: Name, at: number): FrameNode {
   const made = field(key, "Name", text, at, size);
   if (!pointer) {
-    made.ed = DNSNAME;
+    made.ed = plain ? { t: "dnsname" } : BYTES;
   }
   return made;
+}
+
+/** Keeps in place what other names of the message have in common with the names typed here. */
+function keepTails(fields: readonly FrameNode[], pointers: readonly LengthSite[]): void {
+  for (const each of fields) {
+    const { ed, start, len, children } = each;
+    if (ed?.t === "dnsname") {
+      const into = pointers.map(({ to }) => start + len - to).filter((n) => n > 0 && n < len);
+      each.ed = into.length > 0 ? { ...ed, tail: Math.max(...into) } : ed;
+    }
+    keepTails(children, pointers);
+  }
 }
 
 function question(f: Uint8Array, at: number, name: Name, index: number): FrameNode {
@@ -158,7 +136,8 @@ export const dns: Dissector = (ctx, at, end) => {
   const answers = be16(f, at + 6);
   const kind = (f[at + 2] as number) & 0x80 ? "response" : "query";
   const title = `Domain Name System (${kind})`;
-  const { children } = push(ctx, layer("dns", title, at, end - at, ["qname"]));
+  const made = push(ctx, layer("dns", title, at, end - at, ["qname"]));
+  const { children } = made;
   children.push(
     field("id", "Transaction ID", hex(be16(f, at), 4), at, 2),
     flags(f, at + 2),
@@ -171,11 +150,11 @@ export const dns: Dissector = (ctx, at, end) => {
   let asked = 0;
   for (; asked < questions && asked < MOST_QUESTIONS && o < end; asked++) {
     const name = dnsName(f, o, end, at);
-    const made = question(f, o, name, asked);
+    const query = question(f, o, name, asked);
     if (asked === 0) {
-      children.push(made.children[0] as FrameNode);
+      children.push(query.children[0] as FrameNode);
     }
-    children.push(made);
+    children.push(query);
     o += name.size + QUESTION_TAIL;
   }
   // Answers stand behind the last question, wherever that is when not all were read.
@@ -188,6 +167,8 @@ export const dns: Dissector = (ctx, at, end) => {
     children.push(answer(f, o, end, name, i));
     o += name.size + ANSWER_TAIL + be16(f, o + name.size + 8);
   }
+  made.pointers = dnsPointers(f, at, end);
+  keepTails(children, made.pointers);
 };
 
 export const dnsFamily: Family = {

@@ -36,7 +36,7 @@ import { hsrpFamily } from "./hsrp.ts";
 import { hsrPrpFamily, prpTrailer } from "./hsrprp.ts";
 import { http, httpFamily } from "./http.ts";
 import { iec104Family } from "./iec104.ts";
-import { iec61850Family } from "./iec61850.ts";
+import { gooseFamily, svFamily } from "./iec61850.ts";
 import { igmpFamily } from "./igmp.ts";
 import { ah, ipsecFamily } from "./ipsec.ts";
 import { ipslaFamily } from "./ipsla.ts";
@@ -139,13 +139,13 @@ const FAMILIES: readonly (readonly [set: "proto" | "more", family: Family])[] = 
   ["more", ffhseFamily],
   ["proto", finsFamily],
   ["more", glbpFamily],
+  ["proto", gooseFamily],
   ["proto", hartipFamily],
   ["more", homeplugFamily],
   ["more", hsrpFamily],
   ["more", hsrPrpFamily],
   ["proto", httpFamily],
   ["proto", iec104Family],
-  ["proto", iec61850Family],
   ["more", igmpFamily],
   ["more", ipsecFamily],
   ["more", ipslaFamily],
@@ -199,6 +199,7 @@ const FAMILIES: readonly (readonly [set: "proto" | "more", family: Family])[] = 
   ["more", sshFamily],
   ["more", stanagFamily],
   ["more", stunFamily],
+  ["proto", svFamily],
   ["more", synchrophasorFamily],
   ["proto", syslogFamily],
   ["more", tacacsFamily],
@@ -218,6 +219,18 @@ const FAMILIES: readonly (readonly [set: "proto" | "more", family: Family])[] = 
 /** The rows that a set brings to the dispatch tables, and its layers' names. */
 export function rowsOf(set: "proto" | "more"): Required<Family> {
   return joinFamilies(FAMILIES.flatMap(([each, family]) => (each === set ? [family] : [])));
+}
+
+/** The first layer's short name for each number of a table. */
+export function leadsOf(table: "etype" | "ipproto"): Map<number, string> {
+  return new Map(
+    FAMILIES.flatMap(([, family]) =>
+      Object.keys(family[table] ?? {}).map((number) => {
+        const [name = ""] = Object.values(family.short);
+        return [Number(number), name];
+      }),
+    ),
+  );
 }
 
 /** The dissectors that others call by name. */

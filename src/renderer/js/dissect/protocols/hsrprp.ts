@@ -1,5 +1,14 @@
 import { be16, hex } from "../bytes.ts";
-import { bits, type DissectionContext, type Dissector, field, layer, push } from "../nodes.ts";
+import {
+  bits,
+  type DissectionContext,
+  type Dissector,
+  type FrameNode,
+  field,
+  layer,
+  lenOf,
+  push,
+} from "../nodes.ts";
 import { type Family, nests, sets } from "../sets.ts";
 
 // Two ways to send every frame over two networks at once, from the same standard.
@@ -11,8 +20,17 @@ const HSR_TAG = 6;
 const PRP_TRAILER = 6;
 const PRP_SUFFIX = 0x88fb;
 const SHORTEST = 20;
+const SIZE = 0x0fff;
+/** Below this a type field is an IEEE 802.3 length. */
+const FIRST_TYPE = 0x0600;
 
 const pathText = (path: number) => `${path} (LAN ${path % 2 ? "B" : "A"})`;
+
+/** The size in the word at `at`, which counts the frame's bytes from `from` on, or up to the trailer's end. */
+function size(f: Uint8Array, at: number, from: number): FrameNode {
+  const made = bits(f, "lsdu", "LSDU size", at, 2, 0, 12);
+  return lenOf(made, "be16", from, from + (be16(f, at) & SIZE), { mask: SIZE });
+}
 
 const hsr: Dissector = (ctx, at, end) => {
   const { f } = ctx;
@@ -22,14 +40,15 @@ const hsr: Dissector = (ctx, at, end) => {
   const title = "High-availability Seamless Redundancy (IEC 62439-3)";
   const from = Math.min(at + HSR_TAG, end);
   const type = be16(f, at + 4);
+  const typeField = field("type", "Type", hex(type, 4), at + 4, 2);
   push(ctx, layer("hsr", title, at, from - at)).children.push(
     bits(f, "path", "Path", at, 2, 12, 4, { show: pathText }),
-    bits(f, "lsdu", "LSDU size", at, 2, 0, 12),
+    size(f, at, at),
     field("seq", "Sequence number", be16(f, at + 2), at + 2, 2),
-    field("type", "Type", hex(type, 4), at + 4, 2),
+    type < FIRST_TYPE ? lenOf(typeField, "be16", from, from + type) : typeField,
   );
   if (from < end) {
-    sets.core.payloadOfEtype(ctx, type, from, end);
+    sets.core.afterType(ctx, at + 4, end);
   }
 };
 
@@ -54,7 +73,7 @@ export function prpTrailer(ctx: DissectionContext, end: number): boolean {
   push(ctx, layer("prp", title, at, PRP_TRAILER, ["seq"])).children.push(
     field("seq", "Sequence number", be16(f, at), at, 2),
     bits(f, "lan", "LAN", at + 2, 2, 12, 4, { show: lanText }),
-    bits(f, "lsdu", "LSDU size", at + 2, 2, 0, 12),
+    size(f, at + 2, end - (be16(f, at + 2) & SIZE)),
     field("suffix", "PRP suffix", hex(PRP_SUFFIX, 4), at + 4, 2),
   );
   return true;

@@ -109,10 +109,12 @@ function iec61850(key: string, title: string, pdu: BerElement): Dissector {
 const GOOSE = 0x88b8;
 const SAMPLED_VALUES = 0x88ba;
 
-export const iec61850Family: Family = {
-  etype: {
-    [GOOSE]: iec61850("goose", "IEC 61850 GOOSE", GOOSE_PDU),
-    [SAMPLED_VALUES]: iec61850("sv", "IEC 61850 Sampled Values", SAV_PDU),
-  },
-  short: { goose: "GOOSE", sv: "SV" },
+export const gooseFamily: Family = {
+  etype: { [GOOSE]: iec61850("goose", "IEC 61850 GOOSE", GOOSE_PDU) },
+  short: { goose: "GOOSE" },
+};
+
+export const svFamily: Family = {
+  etype: { [SAMPLED_VALUES]: iec61850("sv", "IEC 61850 Sampled Values", SAV_PDU) },
+  short: { sv: "SV" },
 };

@@ -158,5 +158,5 @@ const ETYPE = 0x8892;
 
 export const profinetFamily: Family = {
   etype: { [ETYPE]: profinet },
-  short: { pn_dcp: "PN-DCP", pn_rt: "PROFINET RT" },
+  short: { pn_rt: "PROFINET RT", pn_dcp: "PN-DCP" },
 };
