@@ -24,6 +24,7 @@ export {
 export {
   type AddHeaderResult,
   addHeader,
+  fillFrame,
   type HeaderKind,
   MAX_FRAME,
   MIN_FRAME,

@@ -2,7 +2,7 @@ import { crc32 } from "../../../core/shared/frame/crc32.ts";
 import { be16, join } from "./bytes.ts";
 import { fixChecksums } from "./fix.ts";
 import { dissect } from "./frame.ts";
-import { lenWrite } from "./lengths.ts";
+import { growLengths, lenWrite } from "./lengths.ts";
 import { baseKey } from "./names.ts";
 import type { FrameNode } from "./nodes.ts";
 import { preLen, type Raw, TRAILER, trailerFinal } from "./raw.ts";
@@ -16,24 +16,51 @@ export const MIN_FRAME = 10;
 const SHORTEST_SENT = 60;
 const RUNT_PREAMBLE = [0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0xd5];
 
-/** Where a header keeps the length of what it carries, and the bytes before that count starts. */
+/**
+ * Where a header keeps the length of what it carries, the bytes before that count starts, and the
+ * length's bits in its word.
+ */
 const COUNTED = new Map([
-  ["ip", { field: 2, header: 0 }],
-  ["ipv6", { field: 4, header: 40 }],
-  ["udp", { field: 4, header: 0 }],
+  ["ip", { field: 2, header: 0, mask: 0xffff }],
+  ["ipv6", { field: 4, header: 40, mask: 0xffff }],
+  ["udp", { field: 4, header: 0, mask: 0xffff }],
+  ["hsr", { field: 0, header: 0, mask: 0x0fff }],
 ]);
 
 interface Counted {
   /** Offset of the length field, and where the bytes that it counts start. */
   readonly at: number;
   readonly from: number;
+  readonly mask: number;
 }
 
 function countedOf(layers: readonly FrameNode[]): Counted[] {
   return layers.flatMap(({ key, start }) => {
     const place = COUNTED.get(baseKey(key));
-    return place ? [{ at: start + place.field, from: start + place.header }] : [];
+    return place ? [{ at: start + place.field, from: start + place.header, mask: place.mask }] : [];
   });
+}
+
+/** What stands at the very end of a frame, wherever that is. */
+const LAST = new Set(["afdx_sn", "prp"]);
+
+const lastOf = (layers: readonly FrameNode[]): FrameNode | undefined =>
+  layers.find(({ key }) => LAST.has(baseKey(key)));
+
+/**
+ * A frame without preamble that is too short to be sent, filled with zeros ahead of what must stay
+ * last.
+ */
+export function fillFrame(frame: Uint8Array, raw: Raw = 0): Uint8Array {
+  const missing = SHORTEST_SENT - frame.length;
+  if (preLen(raw) > 0 || missing <= 0) {
+    return frame;
+  }
+  const last = lastOf(dissect(frame));
+  const at = last?.start ?? frame.length;
+  const filled = join(frame.subarray(0, at), new Uint8Array(missing), frame.subarray(at));
+  growLengths(last ? [last] : [], filled, at, missing);
+  return filled;
 }
 
 export type ResizeResult =
@@ -68,19 +95,26 @@ export function resizeFrame(
     return { error: "long", n: MAX_FRAME + around };
   }
   const layers = dissect(bytes, { raw, prior });
-  const sequence = layers.some(({ key }) => key === "afdx_sn") ? 1 : 0;
-  const tail = (n > 0 ? TRAILER : 0) + sequence;
+  const last = lastOf(layers);
+  const tail = (n > 0 ? TRAILER : 0) + (last?.len ?? 0);
   const oldEnd = bytes.length - tail;
   const end = size - tail;
 
   const out = new Uint8Array(size);
   out.set(bytes.subarray(0, Math.min(oldEnd, end)));
   out.set(bytes.subarray(oldEnd), end);
-  for (const { at, from } of countedOf(layers)) {
+  for (const { at, from, mask } of countedOf(layers)) {
     if (at + 2 <= end) {
-      const room = Math.max(0, Math.min(0xffff, end - from));
-      lenWrite(out, at, "be16", end > oldEnd ? room : Math.min(be16(bytes, at), room));
+      const word = be16(bytes, at);
+      const room = Math.max(0, Math.min(mask, end - from));
+      const length = end > oldEnd ? room : Math.min(word & mask, room);
+      lenWrite(out, at, "be16", (word & ~mask) | length);
     }
+  }
+  if (last) {
+    growLengths([last], out, Math.min(oldEnd, end), end - oldEnd, {
+      del: Math.max(0, oldEnd - end),
+    });
   }
   const final = trailerFinal(bytes, { raw, prior });
   const data = fix ? fixChecksums(out, { raw, prior, final }) : out;
@@ -150,8 +184,8 @@ function insertionOf(
 }
 
 /**
- * Inserts a tag, an option or an extension header in the layer of that key, and makes the IP and
- * UDP lengths around it follow. The checksums are the caller's, as after any edit.
+ * Inserts a tag, an option or an extension header in the layer of that key, and makes the lengths
+ * around it follow. The checksums are the caller's, as after any edit.
  */
 export function addHeader(
   bytes: Uint8Array,
@@ -173,11 +207,7 @@ export function addHeader(
   if (nextHeader !== undefined) {
     data[nextHeader] = 0;
   }
-  for (const counted of countedOf(layers)) {
-    const length = be16(bytes, counted.at);
-    if (counted.at < at && at <= counted.from + length) {
-      lenWrite(data, counted.at, "be16", length + added.length);
-    }
-  }
-  return { data };
+  // The new bytes belong with the header that they stand behind.
+  const grown = growLengths(layers, data, at, added.length, { inside: at - 1 });
+  return "error" in grown ? { error: "full" } : { data };
 }

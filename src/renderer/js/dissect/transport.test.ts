@@ -104,8 +104,16 @@ describe("tunnels", () => {
     const layers = dissect(ipv4(47, fromHex("a000 1234 abcd0000 00000007 01")));
     expect(layers[2]).toMatchObject({ key: "gre", len: 12 });
     expect(valueAt(layers, "/gre/flags")).toBe("0xa000, checksum, key");
-    expect(nodeAt(layers, "/gre/checksum")).toMatchObject({ value: "0xabcd", fix: undefined });
+    expect(valueAt(layers, "/gre/checksum")).toBe("0xabcd");
     expect(valueAt(layers, "/gre/key")).toBe("0x00000007 (7)");
+  });
+
+  it("reads the acknowledgment of GRE version 1", () => {
+    const layers = dissect(ipv4(47, fromHex("3081 880b 0001 0005 00000006 00000007 01")));
+    expect(layers[2]).toMatchObject({ key: "gre", len: 16 });
+    expect(valueAt(layers, "/gre/ack")).toBe("7");
+    const unread = dissect(ipv4(47, fromHex("0080 1234 01")));
+    expect(unread[2]).toMatchObject({ key: "gre", len: 4 });
   });
 
   it("starts the mirrored frame after ERSPAN's subheader", () => {

@@ -1,7 +1,8 @@
+import { internetChecksum } from "../../../core/shared/frame/checksum.ts";
 import { be16, be24, be32, hex, type Names, nameOf } from "./bytes.ts";
 import { typeText } from "./names.ts";
-import { bits, type Dissector, data, field, layer, push } from "./nodes.ts";
-import { sets } from "./sets.ts";
+import { bits, type Dissector, data, type FrameNode, field, layer, push } from "./nodes.ts";
+import { type IpDissector, sets } from "./sets.ts";
 
 /** VXLAN after its UDP header. */
 export const vxlan: Dissector = (ctx, at, end) => {
@@ -40,6 +41,13 @@ export const geneve: Dissector = (ctx, at, end) => {
 const GRE_CHECKSUM = 0x8000;
 const GRE_KEY = 0x2000;
 const GRE_SEQUENCE = 0x1000;
+const GRE_ACKNOWLEDGMENT = 0x0080;
+
+/** The flags whose fields follow, 4 bytes each. Only version 1 acknowledges. */
+function greFields(word: number): readonly number[] {
+  const flags = [GRE_CHECKSUM, GRE_KEY, GRE_SEQUENCE];
+  return [...flags, ...((word & 7) === 1 ? [GRE_ACKNOWLEDGMENT] : [])].filter((bit) => word & bit);
+}
 
 function greFlags(f: Uint8Array, at: number) {
   const word = be16(f, at);
@@ -61,11 +69,24 @@ function greFlags(f: Uint8Array, at: number) {
   return flags;
 }
 
-export const gre: Dissector = (ctx, at, end) => {
+/** The checksum of the header and all that follows. It is shown without a verdict. */
+function greChecksum(
+  f: Uint8Array,
+  at: number,
+  end: number,
+  ck: number,
+  whole: boolean,
+): FrameNode {
+  const made = field("checksum", "Checksum", hex(be16(f, ck), 4), ck, 2);
+  const compute = (frame: Uint8Array) => internetChecksum(frame, at, end, ck);
+  made.fix = whole ? { at: ck, size: 2, compute } : undefined;
+  return made;
+}
+
+export const gre: IpDissector = (ctx, at, end, _pseudo, whole) => {
   const { f } = ctx;
   const word = be16(f, at);
-  const optional = [GRE_CHECKSUM, GRE_KEY, GRE_SEQUENCE].filter((bit) => word & bit);
-  const size = 4 + 4 * optional.length;
+  const size = 4 + 4 * greFields(word).length;
   if (end - at < size) {
     push(ctx, data(f, at, end, "Truncated GRE"));
     return;
@@ -78,7 +99,7 @@ export const gre: Dissector = (ctx, at, end) => {
   children.push(greFlags(f, at), field("ptype", "Protocol type", typeText(type), at + 2, 2));
   let o = at + 4;
   if (word & GRE_CHECKSUM) {
-    children.push(field("checksum", "Checksum", hex(be16(f, o), 4), o, 2));
+    children.push(greChecksum(f, at, end, o, whole));
     o += 4;
   }
   if (word & GRE_KEY) {
@@ -88,6 +109,10 @@ export const gre: Dissector = (ctx, at, end) => {
   }
   if (word & GRE_SEQUENCE) {
     children.push(field("seq", "Sequence number", be32(f, o), o, 4));
+    o += 4;
+  }
+  if (o < at + size) {
+    children.push(field("ack", "Acknowledgment number", be32(f, o), o, 4));
     o += 4;
   }
   if (type === 0x88be && !(word & GRE_SEQUENCE)) {

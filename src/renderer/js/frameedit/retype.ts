@@ -1,7 +1,6 @@
 import type { EditResult, FrameNode } from "../dissect/nodes.ts";
 import { preLen, type Raw, TRAILER } from "../dissect/raw.ts";
-import { MAX_FRAME } from "../dissect/resize.ts";
-import { growLengths } from "../dissect.ts";
+import { fillFrame, growLengths, MAX_FRAME } from "../dissect.ts";
 import { writeField } from "./field.ts";
 
 /** The refusal of an edit. */
@@ -40,8 +39,7 @@ export function retype(
     return grown;
   }
   const around = preLen(raw) > 0 ? preLen(raw) + TRAILER : 0;
-  if (data.length > MAX_FRAME + around) {
-    return { error: "A frame cannot be longer than {n} bytes", n: MAX_FRAME };
-  }
-  return { data, keep };
+  return data.length > MAX_FRAME + around
+    ? { error: "A frame cannot be longer than {n} bytes", n: MAX_FRAME }
+    : { data: fillFrame(data, raw), keep };
 }

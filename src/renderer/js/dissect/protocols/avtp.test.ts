@@ -1,8 +1,9 @@
 import { describe, expect, it } from "vitest";
-import { dissect, growLengths } from "../../dissect.ts";
+import { dissect } from "../../dissect.ts";
 import type { FrameNode } from "../nodes.ts";
 import { ether, fromHex, join } from "../testing/frames.ts";
 import { keysOf, nodeAt, valueAt } from "../testing/look.ts";
+import { typed } from "../testing/retype.ts";
 
 const avtp = (text: string) => ether(0x22f0, fromHex(text));
 
@@ -11,19 +12,6 @@ const MESSAGES = avtp(
   "82 80 18 01 0102030405060708 0404 00 01 00000123 1122334455667788 0402 02 01 00000124",
 );
 
-/** What a payload's writer answers, and the tree of the frame when it took the text. */
-function type(frame: Uint8Array, path: string, text: string): string | FrameNode[] {
-  const layers = dissect(frame);
-  const { ed, start, len } = nodeAt(layers, path) as FrameNode;
-  const result = ed?.t === "custom" ? ed.write(frame, start, len, text) : { error: "no writer" };
-  if ("error" in result) {
-    return result.error;
-  }
-  const { data, at = 0, delta = 0 } = result;
-  expect(growLengths(layers, data, at, delta)).toEqual({ ok: true });
-  return dissect(data);
-}
-
 describe("a CAN payload in IEEE 1722", () => {
   it.each([
     ["/acf_can_brief/payload", "11 22 33", "112233", "3 (3 bytes)", "01", "3", "20"],
@@ -31,14 +19,15 @@ describe("a CAN payload in IEEE 1722", () => {
     ["/acf_can_brief#2/payload", "0x11, 0x22", "1122", "2 (2 bytes)", "10", "3", "28"],
     ["/acf_can_brief#2/payload", "00".repeat(12), "00".repeat(12), "9 (12 bytes)", "00", "5", "36"],
   ])("%s typed as '%s'", (path, text, payload, dlc, pad, quadlets, dlen) => {
-    const layers = type(MESSAGES, path, text) as FrameNode[];
+    const layers = typed(MESSAGES, path, text) as FrameNode[];
     const layer = path.slice(0, path.lastIndexOf("/"));
     expect(valueAt(layers, path)).toBe(payload);
     expect(valueAt(layers, `${layer}/dlc`)).toBe(dlc);
     expect(nodeAt(layers, `${layer}/flags/pad`)?.mask?.slice(0, 2)).toBe(pad);
     expect(valueAt(layers, `${layer}/len`)).toBe(quadlets);
     expect(valueAt(layers, "/avtp/dlen")).toBe(dlen);
-    expect(keysOf(layers)).toBe("eth avtp acf_can_brief acf_can_brief#2");
+    // A frame that is too short to be sent was filled behind them.
+    expect(keysOf(layers)).toMatch(/^eth avtp acf_can_brief acf_can_brief#2( data)?$/);
   });
 
   it.each([
@@ -51,7 +40,7 @@ describe("a CAN payload in IEEE 1722", () => {
     ],
     ["/acf_can_brief#2", "00".repeat(65), "A CAN payload is 64 bytes at most"],
   ])("%s refuses '%s'", (layer, text, refusal) => {
-    expect(type(MESSAGES, `${layer}/payload`, text)).toBe(refusal);
+    expect(typed(MESSAGES, `${layer}/payload`, text)).toBe(refusal);
   });
 
   it("says when its length is none of CAN, and how it is marked", () => {

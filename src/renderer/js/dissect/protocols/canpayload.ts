@@ -51,8 +51,7 @@ export function canPayloadWriter(
     const rest = f.subarray(at + len + (flags >> PAD_SHIFT));
     const out = join(f.subarray(0, at), typed, new Uint8Array(padding), rest);
     out[flagsAt] = (padding << PAD_SHIFT) | (flags & ~(-1 << PAD_SHIFT));
-    // Where there was no payload the message may end: the new bytes belong with its header.
-    return { data: out, at: len === 0 ? at - 1 : at, delta: out.length - f.length };
+    return { data: out, at, delta: out.length - f.length };
   };
   return { t: "custom", read: (f, at, len) => hexOf(f, at, at + len), write };
 }

@@ -1,7 +1,7 @@
-import { internetChecksum } from "../../../../core/shared/frame/checksum.ts";
+import { internetChecksum, l4Checksum } from "../../../../core/shared/frame/checksum.ts";
 import { be16, hex, ip4, type Names, nameOf } from "../bytes.ts";
 import { checked, data, type FrameNode, field, layer, push } from "../nodes.ts";
-import type { Family, IpDissector } from "../sets.ts";
+import type { Family, IpDissector, PseudoHeader } from "../sets.ts";
 import { readSpec, type SpecRow } from "./readers.ts";
 
 //  | version 1 | type 1 | length 2 | router 4 | area 4 | checksum 2 |
@@ -42,7 +42,6 @@ const V2_HELLO: readonly SpecRow[] = [
 ];
 
 const V3_INSTANCE: readonly SpecRow[] = [
-  ["checksum", "Checksum", 2, "hex"],
   ["inst", "Instance ID", 1],
   ["rsv", "Reserved", 1],
 ];
@@ -75,13 +74,25 @@ function checksum(f: Uint8Array, at: number, end: number): FrameNode {
   return checked("checksum", "Checksum", f, ck, whole, compute);
 }
 
+/** The checksum of a version 3 packet, which covers the addresses, too. It is shown without a verdict. */
+function v3Checksum(f: Uint8Array, at: number, end: number, pseudo: PseudoHeader): FrameNode {
+  const ck = at + CHECKSUM_AT;
+  const made = field("checksum", "Checksum", hex(be16(f, ck), 4), ck, 2);
+  const length = be16(f, at + 2);
+  if (pseudo.v6 && length > CHECKSUM_AT && at + length <= end) {
+    const compute = (frame: Uint8Array) => l4Checksum(frame, { ...pseudo, l4Len: length, ck });
+    made.fix = { at: ck, size: 2, compute };
+  }
+  return made;
+}
+
 function neighbours(f: Uint8Array, made: FrameNode, at: number, end: number): void {
   for (let i = 0, o = at; i < MOST_NEIGHBOURS && o + 4 <= end; i++, o += 4) {
     made.children.push(field(`nb${i}`, "Active Neighbor", ip4(f, o), o, 4));
   }
 }
 
-const ospf: IpDissector = (ctx, at, end) => {
+const ospf: IpDissector = (ctx, at, end, pseudo) => {
   const { f } = ctx;
   const version = f[at] ?? 0;
   const type = f[at + 1] ?? 0;
@@ -89,14 +100,10 @@ const ospf: IpDissector = (ctx, at, end) => {
   const stop = Math.min(at + be16(f, at + 2), end);
   const made = push(ctx, layer("ospf", title, at, stop - at));
   let o = readSpec(f, made, at, end, HEADER);
-  if (version === 2) {
-    if (o + 2 <= end) {
-      made.children.push(checksum(f, at, end));
-    }
-    o = readSpec(f, made, o + 2, end, V2_AUTH);
-  } else {
-    o = readSpec(f, made, o, end, V3_INSTANCE);
+  if (o + 2 <= end) {
+    made.children.push(version === 2 ? checksum(f, at, end) : v3Checksum(f, at, end, pseudo));
   }
+  o = readSpec(f, made, o + 2, end, version === 2 ? V2_AUTH : V3_INSTANCE);
   if (type === HELLO) {
     o = readSpec(f, made, o, stop, version === 2 ? V2_HELLO : V3_HELLO);
     if (version === 2) {

@@ -1,7 +1,9 @@
 import { describe, expect, it } from "vitest";
-import { dissect, growLengths } from "../../dissect.ts";
+import { dissect } from "../../dissect.ts";
+import type { FrameNode } from "../nodes.ts";
 import { ether, fromHex, join } from "../testing/frames.ts";
 import { nodeAt, valueAt } from "../testing/look.ts";
+import { typed } from "../testing/retype.ts";
 
 /** An Identify request for a station and, behind its padding, an alias. */
 const IDENTIFY = ether(
@@ -9,26 +11,13 @@ const IDENTIFY = ether(
   join(fromHex("fefe 05 00 01000001 0001 000e 0202 0003"), "one", fromHex("00 0203 0002"), "ab"),
 );
 
-function typed(frame: Uint8Array, path: string, text: string) {
-  const layers = dissect(frame);
-  const { ed, start = 0, len = 0 } = nodeAt(layers, path) ?? {};
-  const result = ed?.t === "custom" ? ed.write(frame, start, len, text) : { error: "no writer" };
-  if (!("data" in result)) {
-    throw new Error(result.error);
-  }
-  const { data, at = 0, delta = 0 } = result;
-  const change = delta < 0 ? { del: -delta } : { inside: at };
-  expect(growLengths(layers, data, at, delta, change)).toEqual({ ok: true });
-  return dissect(data);
-}
-
 describe("PROFINET DCP", () => {
   it.each([
     ["four", "4", "14"],
     ["three", "5", "16"],
     ["a", "1", "12"],
   ])("keeps the padding behind the name %s", (name, blen, dlen) => {
-    const layers = typed(IDENTIFY, "/pn_dcp/blk0/val", name);
+    const layers = typed(IDENTIFY, "/pn_dcp/blk0/val", name) as FrameNode[];
     expect(valueAt(layers, "/pn_dcp/blk0/val")).toBe(name);
     expect(valueAt(layers, "/pn_dcp/blk0/blen")).toBe(blen);
     expect(valueAt(layers, "/pn_dcp/dlen")).toBe(dlen);

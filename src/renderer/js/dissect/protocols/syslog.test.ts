@@ -1,13 +1,14 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
+import { writeField } from "../../frameedit.ts";
 import { join, udp } from "../testing/frames.ts";
 import { nodeAt, valueAt } from "../testing/look.ts";
 
 const FRAME = udp(514, join("<34>su failed"));
 
-function type(path: string, text: string): string | undefined {
+function type(path: string, text: string): string {
   const { ed, start = 0, len = 0 } = nodeAt(dissect(FRAME), path) ?? {};
-  const result = ed?.t === "custom" ? ed.write(FRAME, start, len, text) : { error: "no writer" };
+  const result = writeField(FRAME, ed, start, len, text);
   return "data" in result ? new TextDecoder().decode(result.data.subarray(42)) : result.error;
 }
 

@@ -1,4 +1,5 @@
 import { dissect, fixChecksums, growLengths } from "../../dissect.ts";
+import * as frameedit from "../../frameedit.ts";
 import type { FrameNode } from "../nodes.ts";
 import { type Bytes, join } from "./frames.ts";
 import { nodeAt } from "./look.ts";
@@ -20,4 +21,11 @@ export function retype(frame: Uint8Array, path: string, value: Bytes): Uint8Arra
 export function append(frame: Uint8Array, path: string, text: string): FrameNode[] {
   const { start, len } = nodeAt(dissect(frame), path) as FrameNode;
   return dissect(retype(frame, path, join(frame.subarray(start, start + len), text)));
+}
+
+/** The frame's layers after a field was typed as a user does it, or why it was refused. */
+export function typed(frame: Uint8Array, path: string, text: string): FrameNode[] | string {
+  const layers = dissect(frame);
+  const result = frameedit.retype(frame, layers, nodeAt(layers, path) as FrameNode, text);
+  return "error" in result ? result.error : dissect(result.data);
 }
