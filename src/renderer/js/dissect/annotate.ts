@@ -1,6 +1,6 @@
 import { be32 } from "./bytes.ts";
 import { baseKey } from "./names.ts";
-import { BYTES, type EditDescriptor, type FrameNode } from "./nodes.ts";
+import { BYTES, CHECKSUM, type EditDescriptor, type FrameNode } from "./nodes.ts";
 import { TCP_FLAGS } from "./transport.ts";
 
 type Edits = ReadonlyMap<string, EditDescriptor>;
@@ -44,7 +44,6 @@ const IP4: EditDescriptor = { t: "ip4" };
 const IP6: EditDescriptor = { t: "ip6" };
 const NUM: EditDescriptor = { t: "num" };
 const NUM_HEX: EditDescriptor = { t: "num", hex: true };
-const CHECKSUM: EditDescriptor = { t: "num", hex: true, sum: true };
 
 const MAC_TEXT = /^[0-9a-f]{2}(:[0-9a-f]{2}){5}$/;
 const IP4_TEXT = /^\d+\.\d+\.\d+\.\d+$/;

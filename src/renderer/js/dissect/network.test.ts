@@ -117,6 +117,16 @@ describe("IPv6", () => {
     expect(routed(0, 0).subarray(-4)).not.toEqual(routed(0, 1).subarray(-4));
     expect(valueAt(dissect(routed(3, 1)), "/udp/checksum")).toMatch(UNVERIFIED);
   });
+
+  it("sums up the home address of a mobile sender", () => {
+    const home = fromHex("fd00000000000000 0000000000000077");
+    // Padding of one byte and of two stands before the option.
+    const options = join(fromHex("11 02 00 0100 00 c9 10"), home);
+    const frame = fixChecksums(ipv6(60, join(options, head(1))));
+    const sent = fixChecksums(ipv6(60, join(fromHex("11 02 01 14"), new Uint8Array(20), head(1))));
+    const fromHome = fixChecksums(changed(sent, 22, ...home));
+    expect(frame.subarray(-4)).toEqual(fromHome.subarray(-4));
+  });
 });
 
 describe("a version that doesn't fit its type", () => {

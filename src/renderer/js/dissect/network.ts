@@ -169,6 +169,20 @@ function finalDestination(f: Uint8Array, at: number, size: number): number | und
   return type === 4 || type === 2 ? at + 8 : type === 0 ? at + size - 16 : 0;
 }
 
+const HOME_ADDRESS = 0xc9;
+
+/**
+ * Where a Destination Options header names the home address of a mobile sender, which stands for its
+ * address in the transport checksum; undefined without one.
+ */
+function homeAddress(f: Uint8Array, at: number, to: number): number | undefined {
+  let o = at + 2;
+  while (o + 2 <= to && f[o] !== HOME_ADDRESS) {
+    o += f[o] === 0 ? 1 : 2 + (f[o + 1] as number);
+  }
+  return o + 18 <= to ? o + 2 : undefined;
+}
+
 function pushExtension(ctx: DissectionContext, header: number, at: number, size: number): void {
   const { f } = ctx;
   const title = `IPv6 ${nameOf(IPPROTO, header)} header`;
@@ -214,6 +228,7 @@ export const ipv6: Dissector = (ctx, at, end) => {
 
   const stop = Math.min(end, at + IPV6_LEN + plen);
   let o = at + IPV6_LEN;
+  let src = at + 8;
   let dst = at + 24;
   let partial = false;
   for (let n = 0; n < MOST_EXTENSIONS && isExtension(next) && o + 8 <= stop; n++) {
@@ -231,10 +246,12 @@ export const ipv6: Dissector = (ctx, at, end) => {
     } else if (header === ROUTING) {
       dst = finalDestination(f, o, Math.min(size, stop - o)) ?? dst;
       partial ||= dst === 0;
+    } else if (header === DESTINATION) {
+      src = homeAddress(f, o, Math.min(o + size, stop)) ?? src;
     }
     o = Math.min(o + size, stop);
   }
-  const addresses = { v6: true, src: at + 8, dst, addrLen: 16 };
+  const addresses = { v6: true, src, dst, addrLen: 16 };
   transport(ctx, next, o, stop, addresses, at + IPV6_LEN + plen - o, partial);
   if (stop < end) {
     afterDatagram(ctx, stop, end);

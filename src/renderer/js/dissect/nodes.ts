@@ -115,6 +115,7 @@ const NO_KEYS: readonly string[] = [];
 const NO_POINTERS: readonly LengthSite[] = [];
 
 export const BYTES: EditDescriptor = { t: "bytes" };
+export const CHECKSUM: EditDescriptor = { t: "num", hex: true, sum: true };
 const TEXT: EditDescriptor = { t: "text" };
 const FIXED_TEXT: EditDescriptor = { t: "text", fixed: true };
 

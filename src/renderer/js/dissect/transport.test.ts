@@ -94,6 +94,9 @@ describe("UDP", () => {
     expect(keysOf(dissect(udp(9000, new Uint8Array(22), 4789)))).toBe("eth ip udp vxlan");
     expect(keysOf(dissect(udp(9000, new Uint8Array(34), 320)))).toBe("eth ip udp ptp");
     expect(keysOf(dissect(udp(9000, [0, 4, 0, 1], 69)))).toBe("eth ip udp tftp");
+    // Port 60000 is AUTOSAR's, but a client may have it, too.
+    expect(keysOf(dissect(udp(60000, new Uint8Array(12), 53)))).toBe("eth ip udp dns");
+    expect(keysOf(dissect(udp(60000, new Uint8Array(12), 2000)))).toBe("eth ip udp autosar_pdu");
     expect(dissect(tcp(53, [1])).at(-1)).toMatchObject({ key: "dns", name: "DNS" });
     expect(dissect(udp(9000, []))).toHaveLength(3);
   });

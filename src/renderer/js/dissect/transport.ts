@@ -4,6 +4,7 @@ import { coded, PORTS, pushNamed, wordsText } from "./names.ts";
 import {
   BYTES,
   bits,
+  CHECKSUM,
   checked,
   type DissectionContext,
   data,
@@ -166,7 +167,9 @@ function udpChecksum(
   whole: boolean,
 ): FrameNode {
   if (!pseudo.v6 && be16(f, at + 6) === 0) {
-    return field("checksum", "Checksum", "0x0000 [none]", at + 6, 2);
+    const none = field("checksum", "Checksum", "0x0000 [none]", at + 6, 2);
+    none.ed = CHECKSUM;
+    return none;
   }
   const covered = whole && length >= UDP_LEN && at + length <= end;
   const segment = segmentOf(pseudo, at + 6, length);
@@ -292,7 +295,14 @@ export const icmp6: IpDissector = (ctx, at, end, pseudo, whole) => {
 
 const isPtp = (port: number) => port === 319 || port === 320;
 
-/** Hands a transport's payload to the dissector of a port, the destination's before the source's. */
+const WELL_KNOWN = 1024;
+/** Clients take their ports from here on, also those of a service that few know. */
+const CLIENTS = 32768;
+
+/**
+ * Hands a transport's payload to the dissector of a port: the destination's before the source's,
+ * unless a well-known service answers a client.
+ */
 export function application(
   ctx: DissectionContext,
   sport: number,
@@ -308,7 +318,9 @@ export function application(
     sets.core.ptp(ctx, at, end);
     return;
   }
-  const dissector = sets.protocols[over][dport] ?? sets.protocols[over][sport];
+  const byPort = sets.protocols[over];
+  const answers = sport < WELL_KNOWN && dport >= CLIENTS;
+  const dissector = (answers && byPort[sport]) || (byPort[dport] ?? byPort[sport]);
   if (dissector) {
     dissector(ctx, at, end);
   } else {

@@ -1,5 +1,13 @@
 import { be16, type Names, nameOf } from "../bytes.ts";
-import { type DissectionContext, type Dissector, data, field, layer, push } from "../nodes.ts";
+import {
+  BYTES,
+  type DissectionContext,
+  type Dissector,
+  data,
+  field,
+  layer,
+  push,
+} from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { readSpec, type SpecRow, tlvs } from "./readers.ts";
 
@@ -63,7 +71,10 @@ function message(ctx: DissectionContext, at: number, end: number): void {
       made.children.push(data(f, from, from + size, "Path attributes"));
     }
     if (from + size < end) {
-      made.children.push(data(f, from + size, end, "Network Layer Reachability Information"));
+      const routes = data(f, from + size, end, "Network Layer Reachability Information");
+      routes.key = "nlri";
+      routes.ed = BYTES;
+      made.children.push(routes);
     }
   } else if (type === 3 && o + 2 <= end) {
     readSpec(f, made, o, end, NOTIFICATION);
