@@ -37,11 +37,12 @@
  *
  * Figures and memory
  *   portSpeed, portDuplex, portRateBps, bitsText, shortModel, unitName: a unit in words
- *   themeColors: what charts draw with
+ *   themeColors, paletteColour: what charts draw with, and any colour by its name
  *   rememberSaved, matchesSaved, differsFromSaved: what a unit keeps for its next start
  *
  * Beside the kit: `splitter.ts` shares a height between two cards, `edithistory.ts` undoes and redoes,
- * `report.ts` makes report blocks, `features.ts` writes a unit's features, `storage.ts` remembers.
+ * `chart/surface.ts` fits a drawing of any kind to its layout, `report.ts` makes report blocks,
+ * `features.ts` writes a unit's features, `storage.ts` remembers.
  *
  * Classes for any element: `ok`, `warn`, `bad` and `muted` on text, `mono` for bytes, `selectable`
  * for what may be copied, `actions` for a line of buttons, `spacer` between left and right,
@@ -120,7 +121,7 @@ export {
   type TableRow,
   table,
 } from "./ui/table.ts";
-export { type ChartTheme, themeColors } from "./ui/theme.ts";
+export { type ChartTheme, paletteColour, themeColors } from "./ui/theme.ts";
 export { setTip } from "./ui/tooltip.ts";
 export { pagesCovered } from "./ui/toplayer.ts";
 export {

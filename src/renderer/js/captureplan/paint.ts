@@ -2,7 +2,7 @@
 
 import { font } from "../chart/surface.ts";
 import { t } from "../i18n.ts";
-import { themeColors } from "../ui/theme.ts";
+import { paletteColour } from "../ui/theme.ts";
 import { boundaryDate, clockLabel, exampleName, fitName } from "./names.ts";
 import {
   type FileCount,
@@ -27,31 +27,18 @@ const TOP = MARGIN + RING_H;
 const MIDDLE = TOP + BOX_H / 2;
 const LOOP_Y = TOP - 25;
 
-interface Colours {
-  readonly accent: string;
-  readonly text: string;
-  readonly muted: string;
-  readonly bad: string;
-  readonly surface: string;
-}
-
-function colours(): Colours {
-  const { series, text, surface } = themeColors();
-  const style = getComputedStyle(document.documentElement);
-  const token = (name: string) => style.getPropertyValue(name).trim();
-  return {
-    accent: series[0] ?? token("--accent"),
-    text,
-    muted: token("--muted"),
-    bad: token("--bad"),
-    surface,
-  };
-}
+const colours = () => ({
+  accent: paletteColour("series-1"),
+  text: paletteColour("text"),
+  muted: paletteColour("muted"),
+  bad: paletteColour("bad"),
+  surface: paletteColour("surface-card"),
+});
 
 /** Everything the strokes need. */
 interface Pen {
   readonly ctx: CanvasRenderingContext2D;
-  readonly colour: Colours;
+  readonly colour: ReturnType<typeof colours>;
 }
 
 const small = () => font(12);

@@ -19,22 +19,25 @@ export interface ChartTheme {
   series: string[];
 }
 
+/** A colour by its name in the palette (`muted`, `bad`, `surface`), as the theme in force has it. */
+export const paletteColour = (name: string, of: Element = document.documentElement): string =>
+  getComputedStyle(of).getPropertyValue(`--${name}`).trim();
+
 /** Asked anew after every change of theme. */
-export function themeColors(of: Element = document.documentElement): ChartTheme {
-  const style = getComputedStyle(of);
-  const token = (name: string) => style.getPropertyValue(name).trim();
+export function themeColors(of?: Element): ChartTheme {
+  const token = (name: string) => paletteColour(name, of);
   return {
-    surface: token("--surface-card"),
-    axis: token("--chart-axis"),
-    grid: token("--chart-grid"),
-    band: token("--chart-band"),
-    text: token("--text"),
-    tipBg: token("--tip-bg"),
-    tipBorder: token("--tip-border"),
-    mark: token("--series-5"),
-    markHot: token("--warn"),
-    ok: token("--ok"),
-    warn: token("--warn"),
-    series: [1, 2, 3, 4, 5].map((place) => token(`--series-${place}`)),
+    surface: token("surface-card"),
+    axis: token("chart-axis"),
+    grid: token("chart-grid"),
+    band: token("chart-band"),
+    text: token("text"),
+    tipBg: token("tip-bg"),
+    tipBorder: token("tip-border"),
+    mark: token("series-5"),
+    markHot: token("warn"),
+    ok: token("ok"),
+    warn: token("warn"),
+    series: [1, 2, 3, 4, 5].map((place) => token(`series-${place}`)),
   };
 }
