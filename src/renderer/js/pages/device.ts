@@ -3,16 +3,19 @@
 import { t } from "../i18n.ts";
 import { facts } from "../report.ts";
 import { shortfalls } from "../requires.ts";
-import type { Page, PageContext } from "../types.ts";
+import type { Page, PageContext, PageSignal } from "../types.ts";
 import { card, cardTitle, el, setText } from "../ui.ts";
 import { identityFacts } from "./device/identity.ts";
 import { createInformation } from "./device/information.ts";
+import { followUpdates, forgetUpdate, type Update, updateOf } from "./device/updates.ts";
 
 export function createDevice(context: PageContext): Page {
   const information = createInformation(context);
   const behind = el("div", { class: "behind" });
   const required = card(cardTitle("Update required"), behind);
   required.hidden = true;
+  const signal: PageSignal = { busy: false, alert: false, good: false };
+  let told: Update | null = null;
 
   const draw = () => {
     const device = context.device();
@@ -36,11 +39,26 @@ export function createDevice(context: PageContext): Page {
     title: "Device",
     root: el("div", { class: "page" }, required, information.root),
     mount() {
-      information.forgetWords();
+      followUpdates(draw);
       draw();
       void information.findShipped().then(draw);
     },
-    onSample: draw,
+    unmount() {
+      followUpdates(null);
+      const device = context.device();
+      if (device) forgetUpdate(device);
+    },
+    signal,
+    onSample() {
+      const device = context.device();
+      const update = device && updateOf(device);
+      if (update && update !== told && !update.running && update.look !== "ok") {
+        signal.alert = true;
+        signal.alertWhy = update.words;
+      }
+      told = update;
+      draw();
+    },
     report() {
       const device = context.device();
       return device && [facts(t("Device information"), identityFacts(device))];
