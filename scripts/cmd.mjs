@@ -7,4 +7,4 @@ await ensureBundle();
 provideUnits();
 process.chdir(process.env.INIT_CWD ?? ".");
 // In this very process, which then has the caller's input, output and signals.
-await import("../dist/kelvane-cmd.mjs");
+await import("../dist/kelvane-cmd.cjs");

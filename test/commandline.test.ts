@@ -196,7 +196,7 @@ test.concurrent("an update goes through to its end though its terminal is closed
   simSet("*", "speed", 5);
   const update = (unit: number, signals: readonly NodeJS.Signals[]) => {
     const args = ["update", "--hw", file("new.hw"), "-d", String(unit)];
-    const { child, ended } = start("kelvane-cmd.mjs", args, undefined, "\n");
+    const { child, ended } = start("kelvane-cmd.cjs", args, undefined, "\n");
     child.stdout.once("data", () => {
       for (const signal of signals) child.kill(signal);
     });
@@ -220,7 +220,7 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
     const units = freshUnits();
     const path = join(units, "mirror.pcapng");
     const line = `mirror get --file ${path} --seconds ${seconds} --json`;
-    const { child, ended } = start("kelvane-cmd.mjs", line.split(" "), units);
+    const { child, ended } = start("kelvane-cmd.cjs", line.split(" "), units);
     await until(() => existsSync(path) && statSync(path).size > 50_000);
     await end(child, units);
     const { code, output, errors } = await ended;

@@ -6,12 +6,12 @@ import { newest, ROOT } from "./prepare.mjs";
 
 const DIST = join(ROOT, "dist");
 const STAMP = join(DIST, ".built");
+const TOOL = join(DIST, "kelvane-cmd.cjs");
 
 /** The programs that run outside the window, by the name of their file in `dist`. */
 const PROGRAMS = {
   main: "src/main/main.ts",
   devicehost: "src/main/devicehost.ts",
-  "kelvane-cmd": "src/cli/main.ts",
   capture: "src/main/capture.ts",
   fwseal: "src/main/fwseal.ts",
   sim: "sim/control.ts",
@@ -44,17 +44,25 @@ export async function bundle() {
     logLevel: "warning",
     sourcemap: "linked",
   };
+  const program = { ...common, platform: "node", target: "node20", packages: "external" };
   await build({
-    ...common,
+    ...program,
     entryPoints: PROGRAMS,
     outdir: DIST,
     outExtension: { ".js": ".mjs" },
-    platform: "node",
-    target: "node20",
-    packages: "external",
-    banner: { js: "#!/usr/bin/env node" },
   });
-  chmodSync(join(DIST, "kelvane-cmd.mjs"), 0o755);
+  // Scripts start the tool over and over. In this format it loads what its command needs, no more.
+  await build({
+    ...program,
+    entryPoints: ["src/cli/main.ts"],
+    outfile: TOOL,
+    format: "cjs",
+    define: { "import.meta.url": "moduleUrl" },
+    banner: {
+      js: `#!/usr/bin/env node\nconst moduleUrl = require("node:url").pathToFileURL(__filename).href;`,
+    },
+  });
+  chmodSync(TOOL, 0o755);
   await build({
     ...common,
     entryPoints: { app: "src/renderer/js/app.ts" },

@@ -3,8 +3,8 @@
 import { messageOf } from "../core/shared/failure.ts";
 import { end, ending } from "./ending.ts";
 import { main } from "./frame.ts";
+import { toolArguments, UNDER_MANAGER } from "./manager.ts";
 import { flushed } from "./output.ts";
-import { toolArguments, UNDER_MANAGER } from "./stdin.ts";
 
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => end("interrupted"));
 if (UNDER_MANAGER) process.on("disconnect", () => end("interrupted"));
@@ -17,16 +17,17 @@ console.log = (...line: unknown[]) => {
   if (process.env.KELVANE_CMD_TRACE) console.error(...line);
 };
 
-let code = await main(toolArguments()).catch(codeOf);
-const unwritten = await flushed(process.stdout);
-// A reader that closes the pipe early (`| head`) has seen enough.
-if (unwritten && unwritten.code !== "EPIPE") {
-  console.error(`the answer cannot be written: ${unwritten.message}`);
-  code = 1;
+main(toolArguments()).catch(codeOf).then(leave);
+
+async function leave(code: number): Promise<void> {
+  const unwritten = await flushed(process.stdout);
+  // A reader that closes the pipe early (`| head`) has seen enough.
+  const isLost = unwritten !== null && unwritten.code !== "EPIPE";
+  if (isLost) console.error(`the answer cannot be written: ${unwritten.message}`);
+  await flushed(process.stderr);
+  // Whoever feeds the input may keep it open, so the process does not end by itself.
+  process.exit(isLost ? 1 : code);
 }
-await flushed(process.stderr);
-// Whoever feeds the input may keep it open.
-process.exit(code);
 
 /** The exit code of a run that did not come to its end, after saying why. */
 function codeOf(failure: unknown): number {

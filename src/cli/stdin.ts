@@ -1,7 +1,6 @@
 /**
- * Where the tool's arguments and its input come from. On macOS the application starts the tool as
- * its child and relays both: the arguments in the environment, the input as messages. The input is
- * touched only by a command that wants it: it may belong to the script around the tool.
+ * The tool's input. It is touched only by a command that wants it: it may belong to the script around
+ * the tool. Under the application it comes as messages.
  */
 
 import { readFile } from "node:fs/promises";
@@ -9,21 +8,13 @@ import { createInterface } from "node:readline";
 import { addAbortSignal, PassThrough, type Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { ending } from "./ending.ts";
-
-const relayed = process.env.KV_CMD_ARGS;
-
-/** Whether the tool runs as the application's child. */
-export const UNDER_MANAGER = process.send !== undefined && relayed !== undefined;
+import { UNDER_MANAGER } from "./manager.ts";
 
 /** A piece of the relayed input, or its end. */
 interface RelayMessage {
   /** Base64; cut wherever the input was, not at line ends. */
   stdin?: string;
   stdinEnd?: true;
-}
-
-export function toolArguments(): string[] {
-  return UNDER_MANAGER ? (JSON.parse(relayed || "[]") as string[]) : process.argv.slice(2);
 }
 
 let stream: Readable | undefined;

@@ -9,8 +9,9 @@ import { appRoot } from "../core/approot.ts";
 
 /** An application of its own: the relay, and the tool's process around commands of the test. */
 const application = mkdtempSync(join(tmpdir(), "kelvane-relay-"));
-const program = (name: string) => join(application, `dist/${name}.mjs`);
-const [RELAY, TOOL] = [program("relay"), program("kelvane-cmd")];
+const [RELAY, TOOL] = ["relay.mjs", "kelvane-cmd.cjs"].map((name) =>
+  join(application, "dist", name),
+) as [string, string];
 
 const COMMANDS = `import { stdinLines, stdinStream } from "./stdin.ts";
   import { sleep } from "./ending.ts";
@@ -45,7 +46,7 @@ beforeAll(async () => {
       stdin: { contents, resolveDir: appRoot(), loader: "ts" },
       outfile,
       bundle: true,
-      format: "esm",
+      format: outfile === TOOL ? "cjs" : "esm",
       platform: "node",
       plugins: [
         {

@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { appRoot } from "../core/approot.ts";
 
 export function relay(args: readonly string[]): void {
-  const child = fork(join(appRoot(), "dist/kelvane-cmd.mjs"), [], {
+  const child = fork(join(appRoot(), "dist/kelvane-cmd.cjs"), [], {
     env: { ...process.env, KV_CMD_ARGS: JSON.stringify(args) },
     execArgv: [],
     stdio: ["ignore", "inherit", "inherit", "ipc"],

@@ -33,7 +33,7 @@ export function start(name: string, args: readonly string[], units?: string, clo
 
 /** Runs a command line, in which blanks part the words; `units` is the folder of a fleet. */
 export function tool(line: string, units?: string): Promise<Ran> {
-  return start("kelvane-cmd.mjs", line.split(" "), units).ended;
+  return start("kelvane-cmd.cjs", line.split(" "), units).ended;
 }
 
 /** The command line of the simulated units. */

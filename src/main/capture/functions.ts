@@ -331,18 +331,28 @@ type Bound<Table extends Signatures> = {
 export type Functions = Bound<typeof REQUIRED> & Partial<Bound<typeof OPTIONAL>>;
 export type NamingFunctions = Bound<typeof NAMING>;
 
-/** Declares the functions of a table; throws for the first that the library does not export. */
+/** Binds the functions of a table; throws for the first that the library does not export. */
 export function declareFunctions<Table extends Signatures>(
   library: LibraryHandle,
   table: Table,
 ): Bound<Table> {
-  const declare = ([head, ...parameters]: Signature) => {
-    const [name = "", result = "int32"] = head.split(" ").reverse();
-    return library.func(name, nativeType(result), parameters.map(parameterType));
-  };
   return Object.fromEntries(
-    Object.entries(table).map(([key, signature]) => [key, declare(signature)]),
+    Object.entries(table).map(([key, signature]) => [key, bound(library, signature)]),
   ) as unknown as Bound<Table>;
+}
+
+/** Declared at its first call: one command needs a dozen of them, and all cost a tenth of its time. */
+function bound(library: LibraryHandle, [head, ...parameters]: Signature): Native<unknown[]> {
+  const [name = "", result = "int32"] = head.split(" ").reverse();
+  library.symbol(name);
+  let declared: ReturnType<LibraryHandle["func"]> | undefined;
+  const call = () => {
+    declared ??= library.func(name, nativeType(result), parameters.map(parameterType));
+    return declared;
+  };
+  return Object.assign((...args: unknown[]) => call()(...args), {
+    async: (...args: unknown[]) => call().async(...args),
+  });
 }
 
 /** The same for functions that an older library lacks: all of the table or nothing. */

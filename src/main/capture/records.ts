@@ -1,7 +1,6 @@
 /**
  * The records that cross the boundary with the device library, each with the size the library
- * reads and writes. Fields lie in the order given, at their natural alignment. A record stands
- * below the records it holds.
+ * reads and writes. Fields lie in the order given, at their natural alignment.
  */
 
 import type { TypeObject } from "koffi";
@@ -571,29 +570,27 @@ const declared = new Map<string, TypeObject>();
 
 /** How the native-call facility knows a type named in the tables. */
 export function nativeType(name: string): TypeObject {
-  if (declared.size === 0) {
-    for (const [record, { fields }] of Object.entries(RECORDS)) {
-      const layout = Object.entries<string>(fields).map(([field, type]) => [
-        field,
-        fieldType(type),
-      ]);
-      declared.set(record, koffi().struct(Object.fromEntries(layout)));
-    }
-  }
-  return scalarOrRecord(name);
+  const known = declared.get(name);
+  if (known) return known;
+  const type = Object.hasOwn(RECORDS, name)
+    ? structure(RECORDS[name as RecordName].fields)
+    : koffi().type(PLATFORM_TYPES[name] ?? name);
+  declared.set(name, type);
+  return type;
 }
 
-function scalarOrRecord(name: string): TypeObject {
-  return declared.get(name) ?? koffi().type(PLATFORM_TYPES[name] ?? name);
+function structure(fields: Readonly<Record<string, string>>): TypeObject {
+  const layout = Object.entries(fields).map(([field, type]) => [field, fieldType(type)]);
+  return koffi().struct(Object.fromEntries(layout));
 }
 
 function fieldType(type: string): TypeObject {
   const [, element, length] = /^(\w+)\[(\d+)\]$/.exec(type) ?? [];
   if (element === undefined) {
-    return scalarOrRecord(type);
+    return nativeType(type);
   }
   const form = element === "char" ? "String" : "Array";
-  return koffi().array(scalarOrRecord(element), Number(length), form);
+  return koffi().array(nativeType(element), Number(length), form);
 }
 
 /** Reads a record that lies in the library's own memory. */
