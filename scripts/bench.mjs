@@ -1,7 +1,8 @@
 import { join } from "node:path";
 import { bundle } from "./lib/bundle.mjs";
 import { buildSimulatedUnits } from "./lib/library.mjs";
-import { ensureModules, ensureSystem, ROOT, run } from "./lib/prepare.mjs";
+import { ensureModules, ROOT, run } from "./lib/prepare.mjs";
+import { ensureSystem } from "./lib/system.mjs";
 
 ensureSystem("compiler", "tshark");
 ensureModules();

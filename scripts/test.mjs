@@ -1,20 +1,23 @@
 import { spawnSync } from "node:child_process";
 import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { ensureBrowser } from "./lib/browser.mjs";
 import { bundle } from "./lib/bundle.mjs";
 import { buildSimulatedUnits } from "./lib/library.mjs";
-import { ensureModules, ensureSystem, ROOT, run } from "./lib/prepare.mjs";
+import { ensureModules, ROOT, run } from "./lib/prepare.mjs";
+import { ensureSystem } from "./lib/system.mjs";
 
 const tool = (name) => join(ROOT, "node_modules/.bin", name);
 /** Each program is compiled with what it has. */
 const PROJECTS = ["tsconfig.window.json", "tsconfig.host.json", "tsconfig.pagetests.json"];
 const report = join(ROOT, "dist/test-report.json");
 
-ensureSystem("browser", "compiler", "tshark", "pdf", "chineseFont");
+ensureSystem("compiler", "tshark", "pdf", "chineseFont");
 ensureModules();
 for (const project of PROJECTS) run(tool("tsc"), ["-p", project]);
 run(tool("biome"), ["check", "--error-on-warnings"]);
 await bundle();
+await ensureBrowser();
 buildSimulatedUnits();
 
 rmSync(report, { force: true });

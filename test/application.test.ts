@@ -184,7 +184,7 @@ test("a stopped device host is replaced, its calls answer null, readings resume"
 
 test("without a browser one line says what to do", async () => {
   const home = join(manager.home, "bare");
-  const env = { KELVANE_BROWSER: "/nowhere/browser" };
+  const env = { KELVANE_BROWSER: "", PATH: "/nowhere" };
   const { code, output } = await runManager(home, { cwd: "/", env });
   expect(code).toBe(1);
   expect(output).toMatch(/^No browser for the window: install .* KELVANE_BROWSER\.\n$/);

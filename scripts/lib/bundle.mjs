@@ -2,7 +2,7 @@ import { chmodSync, cpSync, existsSync, statSync, writeFileSync } from "node:fs"
 import { join } from "node:path";
 import { runningInstance } from "./instance.mjs";
 import { writeNotices } from "./notices.mjs";
-import { newest, ROOT } from "./prepare.mjs";
+import { needFolder, newest, ROOT } from "./prepare.mjs";
 
 const DIST = join(ROOT, "dist");
 const STAMP = join(DIST, ".built");
@@ -12,6 +12,7 @@ const TOOL = join(DIST, "kelvane-cmd.cjs");
 const PROGRAMS = {
   main: "src/main/main.ts",
   devicehost: "src/main/devicehost.ts",
+  browser: "src/shell/browser.ts",
   capture: "src/main/capture.ts",
   fwseal: "src/main/fwseal.ts",
   sim: "sim/control.ts",
@@ -36,6 +37,7 @@ export async function ensureBundle() {
 }
 
 export async function bundle() {
+  needFolder();
   const { build, stop } = await import("esbuild");
   const common = {
     bundle: true,

@@ -1,5 +1,5 @@
-import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { uptime } from "node:os";
+import { spawnSync } from "node:child_process";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ROOT } from "./prepare.mjs";
 
@@ -11,11 +11,8 @@ const INSTANCE = join(ROOT, "dist/.instance");
  */
 export function runningInstance() {
   try {
-    // After a restart of the computer the number may be another program's.
-    if (statSync(INSTANCE).mtimeMs < Date.now() - uptime() * 1000) return null;
     const instance = JSON.parse(readFileSync(INSTANCE, "utf8"));
-    process.kill(instance.pid, 0);
-    return instance;
+    return instance.begun === beginning(instance.pid) ? instance : null;
   } catch {
     return null;
   }
@@ -23,7 +20,27 @@ export function runningInstance() {
 
 /** This process becomes the Manager. */
 export function becomeInstance() {
+  const { pid } = process;
   const library = process.env.KELVANE_API_LIBRARY;
-  writeFileSync(INSTANCE, JSON.stringify({ pid: process.pid, library }));
-  process.on("exit", () => rmSync(INSTANCE, { force: true }));
+  try {
+    writeFileSync(INSTANCE, JSON.stringify({ pid, begun: beginning(pid), library }));
+    process.on("exit", () => rmSync(INSTANCE, { force: true }));
+  } catch {
+    // Whoever may build here, it is not this user.
+  }
+}
+
+/** When the process began, in the system's own words: its number alone may be another's by now. */
+function beginning(pid) {
+  if (process.platform === "linux") {
+    // The name in brackets may hold blanks and brackets itself.
+    return readFileSync(`/proc/${pid}/stat`, "latin1").split(") ").at(-1).split(" ")[19];
+  }
+  const [program, ...args] =
+    process.platform === "win32"
+      ? ["powershell", "-Command", `(Get-Process -Id ${pid}).StartTime.Ticks`]
+      : ["ps", "-o", "lstart=", "-p", String(pid)];
+  const { stdout, status } = spawnSync(program, args, { encoding: "utf8" });
+  if (status !== 0) throw new Error(`no process ${pid}`);
+  return stdout.trim();
 }

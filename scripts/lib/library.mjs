@@ -1,7 +1,9 @@
 import { spawnSync } from "node:child_process";
 import { existsSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { ensureSystem, newest, ROOT, run } from "./prepare.mjs";
+import { pathToFileURL } from "node:url";
+import { needFolder, newest, ROOT, run } from "./prepare.mjs";
+import { ensureSystem } from "./system.mjs";
 
 const SOURCE = join(ROOT, "sim");
 const CHECKED = join(SOURCE, "build/.checked");
@@ -19,25 +21,30 @@ const SIMULATED = join(
 export function buildSimulatedUnits() {
   const begun = new Date();
   if (existsSync(CHECKED) && newest(SOURCE) < statSync(CHECKED).mtimeMs) return;
-  ensureSystem("compiler");
+  needFolder();
+  if (!process.env.CXX) ensureSystem("compiler");
   run(process.execPath, [join(SOURCE, "build.mjs")], { stdio: ["ignore", 2, 2] });
   writeFileSync(CHECKED, "");
   // What changed meanwhile is newer.
   utimesSync(CHECKED, begun, begun);
 }
 
+const NOT_FOUND = 3;
+
 /**
- * Gives this process, and those it starts, the simulated units, unless the maker's library is
- * installed or named; answers whether it did. Another process finds out, since one that has opened
- * the library once keeps an event channel to the units.
+ * Gives this process, and those it starts, the simulated units, unless a device library is named or
+ * installed; answers whether it did. One that does not load is the Manager's to tell of. Another
+ * process finds out, since one that has opened the library once keeps an event channel to the units.
  */
 export function provideUnits() {
-  const question = `const c = await import(${JSON.stringify(join(ROOT, "dist/capture.mjs"))});
-    process.exit(c.available() ? 0 : 3);`;
+  if (process.env.KELVANE_API_LIBRARY) return false;
+  const question = `const library = await import("${pathToFileURL(join(ROOT, "dist/capture.mjs"))}");
+    const isFound = library.available() || !library.loadFailure().startsWith("not found");
+    process.exit(isFound ? 0 : ${NOT_FOUND});`;
   const asked = spawnSync(process.execPath, ["--input-type=module", "-e", question], {
     stdio: "ignore",
   });
-  if (asked.status === 0) return false;
+  if (asked.status !== NOT_FOUND) return false;
   useSimulatedUnits();
   return true;
 }

@@ -1,7 +1,9 @@
 import { spawnSync } from "node:child_process";
 import { accessSync, constants, existsSync, readdirSync, statSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { homedir } from "node:os";
+import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { mirror } from "./mirror.mjs";
 
 /** The project's folder. */
 export const ROOT = fileURLToPath(new URL("../..", import.meta.url));
@@ -17,36 +19,6 @@ export function newest(folder) {
   return time;
 }
 
-/** What the project needs of the system: the programs that tell whether it is there, and its package. */
-const SYSTEM = {
-  browser: {
-    programs: ["chromium", "google-chrome", "chrome", "microsoft-edge"],
-    package: "chromium",
-  },
-  compiler: { programs: ["g++", "clang++"], package: "g++" },
-  tshark: { programs: ["tshark"], package: "tshark" },
-  pdf: { programs: ["pdftotext"], package: "poppler-utils" },
-  chineseFont: {
-    files: ["/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc"],
-    package: "fonts-noto-cjk",
-  },
-};
-
-function onPath(program) {
-  return (process.env.PATH ?? "").split(delimiter).some((folder) => {
-    try {
-      accessSync(join(folder, program), constants.X_OK);
-      return true;
-    } catch {
-      return false;
-    }
-  });
-}
-
-function isThere(need) {
-  return need.files?.some(existsSync) || need.programs?.some(onPath) || false;
-}
-
 /** Runs a program in the project's folder and ends this one when it fails. */
 export function run(program, args, options = {}) {
   const done = spawnSync(program, args, { cwd: ROOT, stdio: "inherit", ...options });
@@ -59,37 +31,46 @@ export function fail(sentence) {
   process.exit(1);
 }
 
+/** What the scripts write in the project's folder. */
+const MADE = ["node_modules", "dist", "sim/build"];
+const COPY = join(homedir(), ".cache/kelvane-manager");
+
+function isWritable(path) {
+  try {
+    accessSync(path, constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Whoever is about to write into the project's folder calls this first. Where this user may not, the
+ * same script runs in a copy of the folder instead, and this process ends with it.
+ */
+export function needFolder() {
+  const made = MADE.map((folder) => join(ROOT, folder)).filter(existsSync);
+  if ([ROOT, ...made].every(isWritable)) return;
+  process.stderr.write(`You cannot write to ${ROOT}: using a copy of it, ${COPY}\n`);
+  try {
+    mirror(ROOT, COPY, [".git", "node_modules", "dist", "build", "THIRD-PARTY-NOTICES.txt"]);
+  } catch (error) {
+    fail(`The copy cannot be made: ${error.message}`);
+  }
+  const [, script, ...args] = process.argv;
+  run(process.execPath, [join(COPY, "scripts", basename(script)), ...args], { cwd: COPY });
+  process.exit(0);
+}
+
 /** Installs the packages of the lock file when they are missing or older than it. */
 export function ensureModules() {
   const installed = join(ROOT, "node_modules/.package-lock.json");
   const wanted = join(ROOT, "package-lock.json");
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs) return;
+  needFolder();
   process.stderr.write("Installing the packages…\n");
   run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], {
     stdio: ["ignore", 2, 2],
     shell: process.platform === "win32",
   });
-}
-
-/** Installs the system's packages named, or says in one line what to install. */
-export function ensureSystem(...names) {
-  const missing = names.map((name) => SYSTEM[name]).filter((need) => !isThere(need));
-  if (missing.length === 0) return;
-  const packages = missing.map((need) => need.package);
-  if (process.platform !== "linux" || !onPath("apt-get")) {
-    // Fonts alone never keep the program from running.
-    const programs = missing.filter((need) => need.programs).map((need) => need.programs[0]);
-    if (programs.length > 0) fail(`Please install ${programs.join(" and ")} first.`);
-    return;
-  }
-  if (process.getuid?.() !== 0) {
-    fail(`Missing packages, please run: sudo apt-get install ${packages.join(" ")}`);
-  }
-  process.stderr.write(`Installing ${packages.join(", ")}…\n`);
-  const quiet = {
-    stdio: ["ignore", "ignore", 2],
-    env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
-  };
-  run("apt-get", ["update", "-qq"], quiet);
-  run("apt-get", ["install", "-y", "-qq", ...packages], quiet);
 }

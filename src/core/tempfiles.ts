@@ -25,10 +25,19 @@ export function privateFolder(): string {
       // It is there already, or cannot be made: the test tells.
     }
     if (!isPrivate(folder)) {
-      folder = mkdtempSync(join(tmpdir(), "kelvane-"));
+      folder = newFolder();
     }
   }
   return folder;
+}
+
+function newFolder(): string {
+  try {
+    return mkdtempSync(join(tmpdir(), "kelvane-"));
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException;
+    throw new Error(`The temporary folder ${tmpdir()} cannot be used (${code}).`);
+  }
 }
 
 /**

@@ -7,7 +7,7 @@ export * from "./capture/features.ts";
 export * from "./capture/filters.ts";
 export * from "./capture/firmware.ts";
 export * from "./capture/identity.ts";
-export { available, loadFailure } from "./capture/library.ts";
+export { available, isSimulated, loadFailure } from "./capture/library.ts";
 export * from "./capture/memory.ts";
 export * from "./capture/metadata.ts";
 export * from "./capture/microburst.ts";

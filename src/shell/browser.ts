@@ -1,8 +1,9 @@
 /** The browser that shows the window: which one, and how it is started. */
 
 import { type ChildProcess, spawn } from "node:child_process";
-import { accessSync, constants } from "node:fs";
-import { delimiter, join } from "node:path";
+import { accessSync, constants, readFileSync, statSync } from "node:fs";
+import { homedir } from "node:os";
+import { basename, delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import type { Browser, ConnectionTransport } from "puppeteer-core";
 
@@ -51,12 +52,17 @@ const QUIET = [
 
 const LONGEST_COMPLAINT = 10_000;
 
+/** Whether one is named or installed. */
+export const hasBrowser = () => Boolean(process.env[SETTING]) || candidates().some(runs);
+
 export function findBrowser(): string {
   const named = process.env[SETTING];
-  const found = named ? (runs(named) ? named : undefined) : candidates().find(runs);
+  const found = (named ? onPath(named) : candidates()).find(runs);
   if (found) return found;
   throw new Error(
-    `No browser for the window: install Chromium, Google Chrome or Microsoft Edge, or name one in ${SETTING}.`,
+    named
+      ? `${SETTING} names ${named}, which is no program that runs here.`
+      : `No browser for the window: install Chromium, Google Chrome or Microsoft Edge, or name one in ${SETTING}.`,
   );
 }
 
@@ -66,20 +72,41 @@ function candidates(): string[] {
     const roots = ["ProgramFiles", "ProgramFiles(x86)", "LocalAppData"];
     return roots.flatMap((root) => WINDOWS.map((path) => join(process.env[root] ?? "", path)));
   }
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  return PROGRAMS.flatMap((program) => folders.map((folder) => join(folder, program)));
+  return PROGRAMS.flatMap(onPath);
+}
+
+/** Where the system looks for a program; one named with its folder is only there. */
+function onPath(program: string): string[] {
+  if (basename(program) !== program) return [program];
+  return (process.env.PATH ?? "").split(delimiter).map((folder) => join(folder, program));
 }
 
 function runs(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
-    return true;
+    return statSync(path).isFile();
   } catch {
     return false;
   }
 }
 
-const ends = new WeakMap<Browser, Promise<void>>();
+const SNAP = /\/snap\/bin\/([\w-]+)/;
+/** The script that starts a snap is short, a browser is not. */
+const LONGEST_SCRIPT = 10_000;
+
+/**
+ * The folder, or where the browser can have one like it: a snap may write into no hidden folder and
+ * has a temporary folder that nobody else sees.
+ */
+export function browserFolder(folder: string): string {
+  const browser = findBrowser();
+  const script = statSync(browser).size < LONGEST_SCRIPT ? readFileSync(browser, "latin1") : "";
+  const snap = (SNAP.exec(browser) ?? SNAP.exec(script))?.[1];
+  return snap ? join(homedir(), "snap", snap, "common", basename(folder)) : folder;
+}
+
+/** How each browser ended, once nothing of it runs any more. */
+const ends = new WeakMap<Browser, Promise<string>>();
 
 export async function launchBrowser(profile: string, args: readonly string[]): Promise<Browser> {
   const child = spawn(
@@ -96,6 +123,9 @@ export async function launchBrowser(profile: string, args: readonly string[]): P
     ],
     { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
   );
+  const end = new Promise<string>((resolve) => {
+    child.on("close", (code, signal) => resolve(signal ? `signal ${signal}` : `code ${code}`));
+  });
   const failed = earlyEnd(child);
   // The library loads while the browser starts; both take their time.
   const { connect } = await import("puppeteer-core");
@@ -103,10 +133,7 @@ export async function launchBrowser(profile: string, args: readonly string[]): P
     const connected = connect({ transport: pipeTo(child), defaultViewport: null });
     // One that ended while the library loaded never answers.
     const browser = await Promise.race([connected, failed]);
-    ends.set(
-      browser,
-      failed.catch(() => {}),
-    );
+    ends.set(browser, end);
     return browser;
   } catch {
     child.kill();
@@ -117,7 +144,11 @@ export async function launchBrowser(profile: string, args: readonly string[]): P
 /** Completes when nothing of it runs any more: it writes into its profile to the last. */
 export async function endBrowser(browser: Browser): Promise<void> {
   await browser.close();
-  await ends.get(browser);
+  await endOf(browser);
+}
+
+export async function endOf(browser: Browser): Promise<string> {
+  return (await ends.get(browser)) ?? "";
 }
 
 /** Fails with the browser's own words when it ends before it can be spoken to. */
@@ -129,13 +160,19 @@ function earlyEnd(child: ChildProcess): Promise<never> {
   const failed = new Promise<never>((_, reject) => {
     child.on("error", reject);
     child.on("close", () => {
-      // It complains of a missing message bus at every start, also at one that succeeds.
-      const reason = /ERROR:(?!\S*bus\.cc)\S*\] (.*)/.exec(complaint)?.[1] ?? "it gave no reason";
-      reject(new Error(`The window's browser did not start: ${reason}`));
+      reject(new Error(`The window's browser did not start: ${reasonIn(complaint)}`));
     });
   });
   failed.catch(() => {}); // Later on its end is the window's.
   return failed;
+}
+
+/** The browser's own words for what went wrong, or those of the script that should have started it. */
+function reasonIn(complaint: string): string {
+  // It complains of a missing message bus at every start, also at one that succeeds.
+  const own = /(?:ERROR|FATAL):(?!\S*bus\.cc)\S*\] (.*)/.exec(complaint)?.[1];
+  const others = complaint.split("\n").filter((line) => /^[^\s[]/.test(line));
+  return own ?? (others.join(" ") || "it gave no reason");
 }
 
 /** Messages travel as text with a zero byte after each. */

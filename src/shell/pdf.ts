@@ -1,9 +1,9 @@
 /** Paper: a page printed by a browser of its own, without scripts and without a network. */
 
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { endBrowser, launchBrowser } from "./browser.ts";
+import { browserFolder, endBrowser, launchBrowser } from "./browser.ts";
 
 /** A long report with many pictures takes most of a minute on a busy computer. */
 const LONGEST_STEP_MS = 180_000;
@@ -12,7 +12,9 @@ export async function printPdf(
   html: string,
   furniture: { header: string; footer: string },
 ): Promise<Uint8Array> {
-  const profile = await mkdtemp(join(tmpdir(), "kelvane-print-"));
+  const folder = browserFolder(tmpdir());
+  await mkdir(folder, { recursive: true });
+  const profile = await mkdtemp(join(folder, "kelvane-print-"));
   try {
     const browser = await launchBrowser(profile, ["--headless=new", "about:blank"]);
     try {

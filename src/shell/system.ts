@@ -46,10 +46,14 @@ export function fork(
   return forkProcess(module, options);
 }
 
-/** How the user's system writes numbers and dates. */
+/** How the user's system writes numbers and dates; empty when it does not say so in a way known. */
 export function systemLocale(): string {
   if (process.platform !== "linux") return Intl.DateTimeFormat().resolvedOptions().locale;
   const { LC_ALL, LC_NUMERIC, LANG } = process.env;
   const name = (LC_ALL || LC_NUMERIC || LANG || "").replace(/[.@].*$/, "").replace("_", "-");
-  return name === "C" || name === "POSIX" ? "" : name;
+  try {
+    return Intl.NumberFormat.supportedLocalesOf(name).join();
+  } catch {
+    return ""; // "C", or something malformed
+  }
 }

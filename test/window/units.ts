@@ -30,6 +30,7 @@ export const unit = (id: number, more: Partial<ListedDevice> = {}): ListedDevice
 
 export const listing = (...devices: ListedDevice[]): DeviceList => ({
   available: true,
+  simulated: false,
   recovery: false,
   legend: null,
   devices,

@@ -50,6 +50,8 @@ export interface UsableDeviceList {
   /** Whether a unit waits in its USB boot loader, where it cannot be listed. */
   readonly recovery: RecoveryState;
   readonly available: true;
+  /** The units are simulated ones, for want of a device library. */
+  readonly simulated: boolean;
   readonly legend: readonly CapabilityEntry[] | null;
   readonly devices: readonly ListedDevice[];
 }

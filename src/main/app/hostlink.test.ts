@@ -34,7 +34,7 @@ class Host extends EventEmitter {
 const unit = (id: number, more = {}) => ({ id, updating: false, ...more }) as ListedDevice;
 const listed = (...devices: ListedDevice[]): HostMessage => ({
   kind: "devices",
-  payload: { available: true, recovery: false, legend: null, devices },
+  payload: { available: true, simulated: false, recovery: false, legend: null, devices },
 });
 
 let hosts: Host[];

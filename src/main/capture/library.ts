@@ -22,6 +22,10 @@ export let fn: Functions | undefined;
 /** The two naming functions; absent when the library lacks either of them. */
 export let fnNames: NamingFunctions | undefined;
 
+/** A function that the simulated units' library alone has. */
+const SIMULATION = { reset: ["KelvaneSimReset"] } as const;
+
+let simulated = false;
 let loadError: string | undefined;
 let initialized = false;
 
@@ -44,6 +48,11 @@ export function available(): boolean {
 /** Why the last attempt to bind a library failed. */
 export function loadFailure(): string | undefined {
   return loadError;
+}
+
+/** Whether the units exist in this computer only. */
+export function isSimulated(): boolean {
+  return simulated;
 }
 
 /**
@@ -88,6 +97,7 @@ function bindLibrary(place: string): void {
   }
   installCallLog(functions);
   fnNames = declareIfPresent(library, NAMING);
+  simulated = declareIfPresent(library, SIMULATION) !== undefined;
   fn = functions;
 }
 

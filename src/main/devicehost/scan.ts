@@ -78,6 +78,7 @@ function publish(): void {
   const payload = {
     recovery: capture.recoveryPresent(),
     available: true as const,
+    simulated: capture.isSimulated(),
     legend: capture.optionLegend(),
     devices: [...units.values()].map((entry) => ({
       ...entry.info,

@@ -25,6 +25,7 @@ export function takeDevices(list: DeviceList): void {
   adoptLegend(list.available ? list.legend : null);
   shell.available = list.available;
   shell.unavailableWhy = list.available ? null : list.reason;
+  shell.simulated = list.available && list.simulated;
   shell.recovery = list.available && list.recovery === true;
   shell.recoveryNoDriver = list.available && list.recovery === "nodriver";
 

@@ -53,16 +53,22 @@ function homeHintText(): string {
 }
 
 /** What usually helps, by the library's own words about why it did not load. */
-const adviceFor = (reason: string): string =>
-  reason.startsWith("not found")
+function adviceFor(reason: string | null): string {
+  if (reason === null) {
+    return shell.simulated
+      ? "The units are simulated until the Kelvane library is installed on this machine."
+      : "";
+  }
+  return reason.startsWith("not found")
     ? "The installation looks incomplete - reinstalling the Kelvane software puts it back."
     : "It usually means the Microsoft Visual C++ runtime is missing. The Kelvane installer carries it; reinstalling puts it back.";
+}
 
 export function renderHome(): void {
   const { root, hint, reason, advice } = home();
   const why = shell.available ? null : shell.unavailableWhy;
   setText(hint, t(homeHintText()));
   setText(reason, why ?? "");
-  setText(advice, why ? t(adviceFor(why)) : "");
+  setText(advice, t(adviceFor(why)));
   if (!root.isConnected) void refreshWireshark();
 }

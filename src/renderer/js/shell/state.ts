@@ -36,6 +36,8 @@ interface ShellState {
   /** Whether the device library is usable, and why it is not. */
   available: boolean;
   unavailableWhy: string | null;
+  /** The units exist in this computer only. */
+  simulated: boolean;
   /** A board waits in its boot loader, or waits for the boot loader's driver. */
   recovery: boolean;
   recoveryNoDriver: boolean;
@@ -67,6 +69,7 @@ export const shell: ShellState = {
   goods: new Set(),
   available: true,
   unavailableWhy: null,
+  simulated: false,
   recovery: false,
   recoveryNoDriver: false,
   locked: false,
