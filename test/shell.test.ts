@@ -33,6 +33,7 @@ beforeAll(async () => {
     "<title>Test</title><link rel='icon' href='data:,'><input id='field'>",
   );
   process.env.XDG_CONFIG_HOME = home;
+  process.env.XDG_DATA_HOME = home;
   process.argv.push("--ozone-platform=headless", "--remote-debugging-port=0");
 
   const { createShell } = await import("../src/shell/browsershell.ts");
@@ -40,6 +41,7 @@ beforeAll(async () => {
   const note = (name: keyof WindowEvents) => () => void events.push(name);
   window = await shell.openWindow({
     title: "Test",
+    icon: "test.png",
     folder: join(home, "page"),
     page: "index.html",
     query: "",
@@ -61,6 +63,7 @@ beforeAll(async () => {
       gone: note("gone"),
       loadFailed: note("loadFailed"),
       closed: note("closed"),
+      broke: note("broke"),
     },
   });
   tester = await until(() => attachTo(join(shell.paths.userData, "window")));
@@ -161,18 +164,22 @@ test("the browser's own keys do nothing, editing keys do", async () => {
     return {
       swallowed: [
         allowed("F5"),
-        allowed("r", command),
-        allowed("P", { ctrlKey: true, shiftKey: true }),
+        ...["r", "w", "q", "m", "F4"].map((key) => allowed(key, command)),
+        ...["P", "W", "C"].map((key) => allowed(key, { ctrlKey: true, shiftKey: true })),
         allowed("ArrowLeft", { altKey: true }),
         document.body.dispatchEvent(new MouseEvent("contextmenu", { cancelable: true })),
       ],
-      kept: [allowed("c", command), allowed("v", command), allowed("ArrowLeft"), allowed("r")],
+      kept: [
+        allowed("c", command),
+        allowed("с", { ...command, code: "KeyC" }), // as a Russian keyboard types it
+        allowed("Z", { ctrlKey: true, shiftKey: true }),
+        allowed("ArrowLeft"),
+        allowed("r"),
+      ],
     };
   });
-  expect(defaults).toEqual({
-    swallowed: [false, false, false, false, false],
-    kept: [true, true, true, true],
-  });
+  expect(defaults.swallowed).not.toContain(true);
+  expect(defaults.kept).not.toContain(false);
   await page.keyboard.press("F5");
   expect(await page.evaluate("window.mark")).toBe(1);
 });

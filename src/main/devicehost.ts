@@ -29,9 +29,8 @@ mark("devicehost evaluated");
 process.on("uncaughtException", (failure) => {
   console.error(`[device host uncaught] ${messageOf(failure)}`);
 });
-// When to end is the application's to decide, also at a terminal.
-process.on("SIGINT", () => {});
-process.on("SIGHUP", () => {});
+// When to end is the application's to decide, also at a terminal and when the user logs out.
+for (const signal of ["SIGINT", "SIGHUP", "SIGTERM"]) process.on(signal, () => {});
 // The application that read these lines may have died.
 process.stdout.on("error", () => {});
 process.stderr.on("error", () => {});

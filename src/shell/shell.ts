@@ -94,6 +94,8 @@ export interface WindowState extends Bounds {
 
 export interface WindowOptions {
   readonly title: string;
+  /** A picture's path. */
+  readonly icon: string;
   /** The folder that the page and all it loads come from, and the page's name in it. */
   readonly folder: string;
   readonly page: string;
@@ -124,9 +126,13 @@ export interface WindowEvents {
   displayChanged(display: { id: string; bounds: Bounds; scale: number }): void;
   /** A warning or an error on the page's console. */
   complaint(source: string, line: number, message: string): void;
+  /** The page's process went away. The page is loaded again by itself. */
   gone(reason: string): void;
   loadFailed(code: string, description: string): void;
+  /** By the user, or by the application. */
   closed(): void;
+  /** The window is gone, and nobody closed it. */
+  broke(reason: string): void;
 }
 
 export interface ShellWindow {

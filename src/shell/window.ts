@@ -2,14 +2,16 @@
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { CDPSession, Protocol } from "puppeteer-core";
+import type { Browser, CDPSession, Protocol, Target } from "puppeteer-core";
 import { appRoot } from "../core/approot.ts";
+import { watchBounds } from "./bounds.ts";
 import { openBridge } from "./bridge.ts";
-import { launchBrowser } from "./browser.ts";
+import { endOf, launchBrowser } from "./browser.ts";
 import type { FileDialogs } from "./dialogs.ts";
 import { ORIGIN } from "./page/messages.ts";
 import { servePageFiles } from "./pagefiles.ts";
-import type { ShellWindow, WindowOptions, WindowState, WindowStateEvent } from "./shell.ts";
+import type { ShellWindow, WindowOptions } from "./shell.ts";
+import { addressOf } from "./taskbar.ts";
 import type { BrowserTheme } from "./theme.ts";
 import { createZoom, type ZoomKey } from "./zoom.ts";
 
@@ -24,6 +26,8 @@ const PERMISSIONS: Protocol.Browser.PermissionType[] = [
 ];
 
 export interface WindowSurroundings {
+  /** The window's class, by which the desktop knows it from the browser's other windows. */
+  readonly name: string;
   /** For what the browser keeps between runs. */
   readonly dataFolder: string;
   readonly theme: BrowserTheme;
@@ -34,33 +38,53 @@ export interface WindowSurroundings {
 
 export async function openBrowserWindow(
   options: WindowOptions,
-  { dataFolder, theme, dialogs, browserArgs }: WindowSurroundings,
+  surroundings: WindowSurroundings,
 ): Promise<ShellWindow> {
-  const { events, developer } = options;
+  const { name, dataFolder, theme, dialogs, browserArgs } = surroundings;
+  const { events } = options;
   const browser = await launchBrowser(join(dataFolder, "window"), [
-    `--app=${blankPage(options)}`,
+    `--app=${addressOf(name, blankPage(options))}`,
+    `--class=${name}`,
     `--window-size=${options.width},${options.height}`,
     ...(options.devTools ? ["--auto-open-devtools-for-tabs"] : []),
     ...browserArgs,
   ]);
-  const target = await browser.waitForTarget((candidate) => candidate.type() === "page");
-  const session = await target.createCDPSession();
-
-  const closed = new Promise<void>((resolve) => {
-    browser.once("disconnected", () => {
+  let isClosing = false;
+  const gone = new Promise<void>((resolve) => {
+    browser.once("disconnected", async () => {
       theme.detach();
       dialogs.detach();
-      events.closed();
+      if (isClosing) events.closed();
+      else events.broke(await endOf(browser));
       resolve();
     });
   });
   const close = async () => {
+    isClosing = true;
     await browser.close().catch(() => {});
-    await closed;
+    await gone;
   };
-  browser.on("targetdestroyed", (gone) => {
-    if (gone === target) close();
-  });
+  try {
+    const target = await browser.waitForTarget((candidate) => candidate.type() === "page");
+    browser.on("targetdestroyed", (destroyed) => {
+      if (destroyed === target) close();
+    });
+    return { ...(await openPage(browser, target, options, surroundings)), close };
+  } catch (error) {
+    // Whoever waits for a window that broke hears of that first.
+    if (!browser.connected) await gone;
+    throw error;
+  }
+}
+
+async function openPage(
+  browser: Browser,
+  target: Target,
+  options: WindowOptions,
+  { dataFolder, theme, dialogs }: WindowSurroundings,
+): Promise<Omit<ShellWindow, "close">> {
+  const { events, developer } = options;
+  const session = await target.createCDPSession();
   if (!developer) {
     browser.on("targetcreated", async (popUp) => {
       if (popUp.type() !== "page") return;
@@ -124,15 +148,13 @@ export async function openBrowserWindow(
         // The window was closed in the meantime.
       }
     },
-    close,
   };
 }
 
 /** What stands in the window until the page paints: its colour alone, in the desktop's theme. */
 function blankPage({ title, background }: WindowOptions): string {
-  const page = `<title>${title}</title><style>html{background:${background.light}}
+  return `<title>${title}</title><style>html{background:${background.light}}
 @media(prefers-color-scheme:dark){html{background:${background.dark}}}</style>`;
-  return `data:text/html,${encodeURIComponent(page)}`;
 }
 
 function deskScript(developer: boolean): string {
@@ -148,6 +170,9 @@ async function load(session: CDPSession, url: string, { events }: WindowOptions)
     // The window was closed in the meantime.
   }
 }
+
+/** A page that crashes is loaded again, but not more often. */
+const RELOAD_MS = 10_000;
 
 const LEVELS: Readonly<Record<string, true>> = { warning: true, error: true, assert: true };
 
@@ -181,7 +206,15 @@ function watchPage(session: CDPSession, options: WindowOptions, start: string): 
   session.on("Log.entryAdded", ({ entry }) => {
     if (LEVELS[entry.level]) events.complaint(entry.url ?? "", entry.lineNumber ?? 0, entry.text);
   });
-  session.on("Inspector.targetCrashed", () => events.gone("crashed"));
+  let loadedAt = -RELOAD_MS;
+  session.on("Inspector.targetCrashed", () => {
+    events.gone("crashed");
+    const wait = Math.max(0, loadedAt + RELOAD_MS - performance.now());
+    setTimeout(() => {
+      loadedAt = performance.now();
+      load(session, start, options);
+    }, wait);
+  });
 }
 
 function textOf({ value, description, subtype }: Protocol.Runtime.RemoteObject): string {
@@ -189,47 +222,4 @@ function textOf({ value, description, subtype }: Protocol.Runtime.RemoteObject):
   // What describes an error is its whole stack.
   if (subtype === "error" && description) return description.split("\n", 1).join();
   return description ?? JSON.stringify(value) ?? "undefined";
-}
-
-async function watchBounds(session: CDPSession, options: WindowOptions) {
-  const { minWidth, minHeight, events } = options;
-  const { windowId } = await session.send("Browser.getWindowForTarget");
-  let before: Protocol.Browser.WindowState = "normal";
-
-  const event = (now: Protocol.Browser.WindowState): WindowStateEvent | null => {
-    if (now === "maximized" && before === "normal") return "maximize";
-    if (now === "fullscreen") return "enter-full-screen";
-    if (before === "fullscreen") return "leave-full-screen";
-    return before === "maximized" && now === "normal" ? "unmaximize" : null;
-  };
-  const read = async (): Promise<WindowState & { state: Protocol.Browser.WindowState }> => {
-    const { bounds } = await session.send("Browser.getWindowBounds", { windowId });
-    const { left = 0, top = 0, width = 0, height = 0, windowState: state = "normal" } = bounds;
-    const maximized = state === "maximized";
-    return { x: left, y: top, width, height, maximized, fullscreen: state === "fullscreen", state };
-  };
-
-  return {
-    async changed(): Promise<void> {
-      const { state, ...now } = await read();
-      if (state === "minimized") return;
-      const name = state === before ? null : event(state);
-      before = state;
-      if (name) events.stateChanged(name, now);
-      if (state !== "normal" || (now.width >= minWidth && now.height >= minHeight)) return;
-      await session.send("Browser.setWindowBounds", {
-        windowId,
-        bounds: {
-          width: Math.max(now.width, minWidth),
-          height: Math.max(now.height, minHeight),
-        },
-      });
-    },
-    async restore(): Promise<void> {
-      const { state } = await read();
-      if (state !== "minimized") return;
-      const bounds = { windowState: before };
-      await session.send("Browser.setWindowBounds", { windowId, bounds });
-    },
-  };
 }

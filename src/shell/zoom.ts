@@ -43,7 +43,10 @@ export function createZoom(browser: Browser, folder: string): (key: ZoomKey) => 
 
   async function change(key: ZoomKey): Promise<void> {
     extension ??= install(browser, folder);
-    const worker = await extension;
+    const worker = await extension.catch((error) => {
+      extension = undefined; // the next key tries again
+      throw error;
+    });
     const factor = await worker.evaluate(async () => {
       const [tab] = await chrome.tabs.query({});
       return tab ? chrome.tabs.getZoom(tab.id) : 1;

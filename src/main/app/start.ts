@@ -19,6 +19,8 @@ import { createPushes } from "./push.ts";
 import { createWindow } from "./window.ts";
 
 const WRITE_CHECK_MS = 500;
+/** A window that breaks again so soon would break for ever. */
+const LASTING_MS = 60_000;
 
 export async function start(): Promise<void> {
   teeConsole();
@@ -27,6 +29,8 @@ export async function start(): Promise<void> {
   let pendingImport = importArg(shell.launch);
   let window: Promise<ShellWindow> | null = null;
   let lastWrite: NodeJS.Timeout | undefined;
+  let brokeAt = -LASTING_MS;
+  let ending = false;
   // On macOS an application stays when its window closes, and a later start opens another one.
   let staysOpen = process.platform === "darwin";
 
@@ -71,14 +75,38 @@ export async function start(): Promise<void> {
   async function showWindow(): Promise<void> {
     clearInterval(lastWrite);
     if (window) return (await window).bringForward();
-    window = createWindow(shell, version, {
+    const opening = createWindow(shell, version, {
       answer,
       loaded() {
         if (host.lastDevices) push("onDevices", host.lastDevices);
       },
       closed,
+      broke,
     });
-    to(await window);
+    window = opening;
+    try {
+      to(await opening);
+    } catch (error) {
+      // One that broke while it opened has its successor already.
+      if (window === opening) throw error;
+    }
+  }
+
+  /** The device host knows nothing of it: captures go on. */
+  function broke(reason: string): void {
+    console.error(`[window broke] its browser ended with ${reason}`);
+    window = null;
+    to(null);
+    if (ending) quit();
+    const lasted = performance.now() - brokeAt;
+    brokeAt += lasted;
+    if (lasted > LASTING_MS) showWindow().catch(fail);
+    else
+      fail(
+        new Error(
+          "The window's browser ended twice within a minute. The Manager ends too, and stops its captures in order.",
+        ),
+      );
   }
 
   function closed(): void {
@@ -108,6 +136,7 @@ export async function start(): Promise<void> {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, async () => {
       staysOpen = false;
+      ending = true;
       if (window) (await window).close();
       else quit();
     });

@@ -14,6 +14,7 @@ export interface WindowDuties {
   /** A page load has finished. */
   loaded(): void;
   closed(): void;
+  broke(reason: string): void;
 }
 
 /** The page's address names a page and a unit to open, and the clock of a timed start. */
@@ -30,7 +31,7 @@ function pageQuery(argv: readonly string[], timing: number | null): string {
 export function createWindow(
   shell: Shell,
   version: string,
-  { answer, loaded, closed }: WindowDuties,
+  { answer, loaded, closed, broke }: WindowDuties,
 ): Promise<ShellWindow> {
   const { argv } = shell.launch;
   const diagnostic = argv.includes("--diagnostic");
@@ -43,6 +44,7 @@ export function createWindow(
   const script = readFileSync(join(appRoot(), "dist/page/bridge.js"), "utf8");
   return shell.openWindow({
     title: "Kelvane Manager",
+    icon: join(appRoot(), "dist/renderer/assets/kelvane.png"),
     folder: join(appRoot(), "dist/renderer"),
     page: "index.html",
     query: pageQuery(argv, TIMING ? T0 : null),
@@ -73,6 +75,7 @@ export function createWindow(
       gone: (reason) => console.log(`[renderer gone] ${reason}`),
       loadFailed: (code, description) => console.log(`[load failed] ${code} ${description}`),
       closed,
+      broke,
     },
   });
 }

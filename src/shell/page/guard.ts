@@ -2,8 +2,12 @@
 
 import type { Port } from "./port.ts";
 
-/** With Ctrl or Cmd: what edits a text, and what closes the window. */
-const ALLOWED = new Set(["a", "c", "v", "x", "z", "y", "w", "q", "m"]);
+/** With Ctrl or Cmd: what edits a text. */
+const EDITING = new Set(["a", "c", "v", "x", "z", "y"]);
+/** With Shift as well: redo, and paste without a format. */
+const EDITING_TOO = new Set(["z", "v"]);
+/** macOS closes every application's window with these, quits it, and puts it away. */
+const MAC = new Set(["w", "q", "m"]);
 const BROWSER_KEYS = new Set(["F1", "F3", "F5", "F6", "F7", "F10", "F12", "BrowserBack"]);
 
 const LARGER = new Set(["+", "=", "Add"]);
@@ -19,7 +23,7 @@ export function guardPage(port: Port, { mac, developer }: { mac: boolean; develo
         event.preventDefault();
         event.stopImmediatePropagation();
         port.call("zoom", zoom);
-      } else if (!developer && isBrowserKey(event, command)) {
+      } else if (!developer && isBrowserKey(event, command, mac)) {
         event.preventDefault();
       }
     },
@@ -51,8 +55,16 @@ function zoomStep({ key, code }: KeyboardEvent): "in" | "out" | "reset" | null {
   return code === "Digit0" || code === "Numpad0" ? "reset" : null;
 }
 
-function isBrowserKey({ key, altKey }: KeyboardEvent, command: boolean): boolean {
-  if (BROWSER_KEYS.has(key)) return true;
+function isBrowserKey(event: KeyboardEvent, command: boolean, mac: boolean): boolean {
+  const { key, altKey, shiftKey } = event;
+  if (BROWSER_KEYS.has(key) || (key === "Escape" && shiftKey)) return true;
   if (altKey && !command) return ["ArrowLeft", "ArrowRight", "Home"].includes(key);
-  return command && key.length === 1 && !ALLOWED.has(key.toLowerCase());
+  if (!command) return false;
+  if (key.length > 1) return key === "F4" || (key === "Delete" && shiftKey);
+  const letter = letterOf(event);
+  return !(shiftKey ? EDITING_TOO : EDITING).has(letter) && !(mac && MAC.has(letter));
 }
+
+/** A keyboard of another script types its own letter, and still means the Latin one in its place. */
+const letterOf = ({ key, code }: KeyboardEvent): string =>
+  (/^[a-z]$/i.test(key) ? key : code.replace("Key", "")).toLowerCase();
