@@ -252,7 +252,7 @@ it("reports what was watched, from a page that was never shown", async () => {
     .replace(/\s+/g, " ");
   expect(plain).toContain("Port A 4 1.00 %");
   expect(plain).toContain("&lt;52 µs 4 0");
-  expect(plain).toContain("A 10.0.0.5 4 12.80 ms 3.20 ms 1.0 MB 100.0 %");
+  expect(plain).toContain("A 10.0.0.5 4 6.40 ms 3.20 ms 1.0 MB 100.0 %");
   expect(plain).toContain("Covered A 2 s, B 0 s.");
   expect(plain).toMatch(/Burst durations.*\[chart\]/);
 });

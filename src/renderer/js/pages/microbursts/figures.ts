@@ -11,7 +11,7 @@ type Figures = SenderRow | SenderSum;
 export interface Metrics {
   /** The longest unbroken stretch at 100 % of the link, in µs. */
   readonly flat: number;
-  /** How long the bursts of the longest second lasted, in µs. */
+  /** The longest burst, in µs. */
   readonly dur: number;
   /** A burst's bytes. */
   readonly bytes: number;
@@ -19,8 +19,15 @@ export interface Metrics {
   readonly load: number;
 }
 
+/**
+ * The longest burst of one second, in clocks. The unit tells their sum only: of several, one surely
+ * lasted as long as the longest stretch, as the hardest-pushing burst, and as they did on average.
+ */
+export const longestBurst = ({ bursts, satMax, maxLoadClocks, clocksSum }: SenderRow): number =>
+  Math.max(satMax, maxLoadClocks, bursts === 0 ? 0 : clocksSum / bursts);
+
 export const burstTime = (of: Figures): number =>
-  clocksToUs("durMax" in of ? of.durMax : of.clocksSum);
+  clocksToUs("durMax" in of ? of.durMax : longestBurst(of));
 
 /** `bpc`: the port's bytes a clock. */
 export const metricVals = (of: Figures, bpc: number): Metrics => ({

@@ -2,7 +2,7 @@
 
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../ui/units.ts";
-import { senderName } from "./figures.ts";
+import { longestBurst, senderName } from "./figures.ts";
 import { LeastFirst } from "./leastfirst.ts";
 
 /** One second of one sender. */
@@ -18,7 +18,7 @@ export interface SenderEvent {
 }
 
 export interface SenderSum extends SenderRow {
-  /** The longest burst time of any one second, in clocks. */
+  /** The longest burst, in clocks. */
   durMax: number;
 }
 
@@ -38,7 +38,7 @@ export function srcKey(port: PortIndex, { multi, hasIp, ip, mac }: SenderRow): s
 }
 
 export function foldInto(sum: SenderSum, more: SenderRow): void {
-  sum.durMax = Math.max(sum.durMax, more.clocksSum);
+  sum.durMax = Math.max(sum.durMax, longestBurst(more));
   sum.bursts += more.bursts;
   sum.satSum += more.satSum;
   sum.bytesSum += more.bytesSum;
@@ -160,7 +160,7 @@ export class Folds {
     } else {
       // `durMax` comes first, which gives sums a layout of their own: in one shared with the entries
       // a sum beyond 2^30 makes the engine store that figure of every entry apart, in 12 bytes more
-      const sum = { durMax: entry.clocksSum, ...entry };
+      const sum = { durMax: longestBurst(entry), ...entry };
       fold = new SenderFold(sender, port, this.births++, sum, [event], [when]);
       this.senders.set(sender, fold);
       this.events++;

@@ -144,6 +144,24 @@ it("filters by words, by time, by figures and by the shortest burst", () => {
   expect(listed(store, "", 1678)[0]?.times).toEqual([noon / 1000]);
 });
 
+it("takes for the longest burst what one of a second's bursts surely lasted", () => {
+  const store = new SenderStore();
+  const ms = 156_250; // in clocks
+  const four = (more: Partial<SenderRow>) => ({ bursts: 4, clocksSum: 8 * ms, ...more });
+  const cases = [four({}), four({ satMax: 3 * ms }), four({ maxLoadClocks: 5 * ms })];
+  for (const each of cases) store.ingestSecond(second(1000, [row("10.0.0.1", each)]));
+  store.ingestSecond(second(1000, [row("10.0.0.2", four({}))]));
+  const longest = listed(store).map(({ cells, children }) => [
+    cells[3],
+    children.map((event) => event.cells[3]),
+  ]);
+  expect(longest).toEqual([
+    ["5.00 ms", ["5.00 ms", "3.00 ms", "2.00 ms"]],
+    ["2.00 ms", ["2.00 ms"]],
+  ]);
+  expect(names(store, "", 3355)).toEqual(["10.0.0.1"]);
+});
+
 it("covers the seconds of the window alone", () => {
   const store = new SenderStore();
   const now = Date.now();
