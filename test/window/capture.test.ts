@@ -239,6 +239,21 @@ it("keeps Save lit until the unit took the change and stored it", async () => {
   expect([await said(), await saves()]).toEqual(["", ["kv.saved.02:00:00:00:00:01.features"]]);
 });
 
+it("cuts a capture at the length typed, or does not start it", async () => {
+  await open();
+  await flip("Packet slicing");
+  await w.page.waitForFunction("document.querySelector('.actions .dirty')");
+  await type("Slice length (bytes):", "64");
+  expect(features.SlicingLength).toBe(128); // it waits for Save or a switch
+  takes = false;
+  await w.page.click(HEADER_BUTTON);
+  await w.page.waitForFunction("document.querySelector('.chip.state').textContent === 'Error'");
+  expect(called("captureStart")).toEqual([]);
+  takes = true;
+  await start();
+  expect(features).toMatchObject({ Slicing: 1, SlicingLength: 64 });
+});
+
 it("leaves as it is what the unit has not told yet", async () => {
   let silent = true;
   await open({ featuresGet: () => (silent ? null : features) });

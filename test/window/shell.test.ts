@@ -129,7 +129,8 @@ it("says what each unit does, and takes silence for no news", async () => {
     await text(".capture-button"),
     await w.page.$eval(`${tabOf(0)} .mode-plate`, (plate) => plate.className),
   ];
-  const capturing = [["Link · 1 Gb/s"], "Stop Capture", "mode-plate capturing"];
+  const capturing = [["Link · 1 Gb/s · Port A down"], "Stop Capture", "mode-plate capturing"];
+  expect(await w.page.$(".link-chip:not([hidden]) .dot.ok")).toBeNull();
   expect(await shown()).toEqual(capturing);
   await w.push("onSample", { id: 0, at: Date.now(), selfTest: true, updating: true });
   await w.push("onSample", reading(0, { inline: undefined, links: null, speedMode: null }));

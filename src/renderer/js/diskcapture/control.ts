@@ -31,6 +31,11 @@ export const unitKey = ({ mac, id }: Pick<DeviceRecord, "id" | "mac">) => mac ??
 export const captureFailure = (unit: DeviceRecord): string | null =>
   failures.get(unitKey(unit)) ?? null;
 
+/** What the unit needed for it did not work out. */
+export function refuseCapture(unit: DeviceRecord, why: string): void {
+  failures.set(unitKey(unit), why);
+}
+
 /** The Manager's own capture runs on the unit. */
 export const capturesHere = ({ running, elsewhere, fpgaKind }: DeviceRecord): boolean =>
   running && !elsewhere && fpgaKind !== "generator";
@@ -48,7 +53,7 @@ export function startCapture(
 ): Promise<void> {
   return turn(unit, true, async () => {
     const refusal = await begin(unit, config, listed);
-    if (refusal !== null) failures.set(unitKey(unit), refusal);
+    if (refusal !== null) refuseCapture(unit, refusal);
     return refusal === null;
   });
 }

@@ -3,7 +3,13 @@
 import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
 import { createCapturePlan } from "../captureplan.ts";
 import { loadCaptureConfig, saveCaptureConfig } from "../diskcapture/config.ts";
-import { capturesHere, isTurning, startCapture, stopCapture } from "../diskcapture/control.ts";
+import {
+  capturesHere,
+  isTurning,
+  refuseCapture,
+  startCapture,
+  stopCapture,
+} from "../diskcapture/control.ts";
 import { notGenerator } from "../opts.ts";
 import type { CapturePage, PageContext, PageSignal } from "../types.ts";
 import { card, cardTitle, el, row } from "../ui.ts";
@@ -57,7 +63,8 @@ export function createCapture(context: PageContext): CapturePage {
       await stopCapture(device);
       status.paint();
     } else {
-      await startCapture(device, store(), context.devices());
+      if (await format.writeLength()) await startCapture(device, store(), context.devices());
+      else refuseCapture(device, "The device refused the slice length.");
       status.show();
     }
   }

@@ -46,9 +46,10 @@ export function createDashboard(context: PageContext): Page {
     const open = () => context.openPage(page);
     const link = el("button", { type: "button", class: "link", text, onclick: open });
     const root = card(cardTitle(title), figure, words, link);
-    const show = (now: string, below: string) => {
+    const show = (now: string, below: string, warns = false) => {
       setText(figure, now);
       setText(words, below);
+      words.classList.toggle("warn", warns);
     };
     const mount = () => {
       link.hidden = !context.hasPage(page);
@@ -111,7 +112,9 @@ export function createDashboard(context: PageContext): Page {
     const times = { up: longest("upMs"), down: longest("lastDownMs") };
     const up = links.a || links.b;
     const caption = up ? t("link up {up} — last down {down}", times) : t("no link");
-    through.show(speedText(links.a ? 0 : 1), caption);
+    const half = links.a !== links.b; // nothing passes
+    const dead = half ? `${t("Port")} ${links.a ? "B" : "A"} ${t("down")} — ` : "";
+    through.show(speedText(links.a ? 0 : 1), dead + caption, half);
   }
 
   function showIdentity(): void {

@@ -60,6 +60,8 @@ interface Link {
   readonly up: boolean;
   /** How fast, or empty. */
   readonly speed: string;
+  /** The side that is down while the other is up: nothing passes. */
+  readonly dead?: string;
 }
 
 /** An inline unit is one link; any other listens on two. */
@@ -68,10 +70,14 @@ function linksOf(news: PortNews | undefined): readonly Link[] {
   const { a, b } = news.links;
   const speed = (port: PortIndex) =>
     [portSpeed(news, port), portDuplex(news, port)].filter(Boolean).join(" ");
-  if (news.inline) return [{ name: t("Link"), up: a || b, speed: speed(a ? 0 : 1) }];
+  const [portA, portB] = [`${t("Port")} A`, `${t("Port")} B`];
+  if (news.inline) {
+    const dead = a === b ? undefined : a ? portB : portA;
+    return [{ name: t("Link"), up: a || b, speed: speed(a ? 0 : 1), dead }];
+  }
   return [
-    { name: `${t("Port")} A`, up: a, speed: speed(0) },
-    { name: `${t("Port")} B`, up: b, speed: speed(1) },
+    { name: portA, up: a, speed: speed(0) },
+    { name: portB, up: b, speed: speed(1) },
   ];
 }
 
@@ -84,9 +90,10 @@ function linkChip() {
     draw(link: Link | undefined) {
       root.hidden = !link;
       if (!link) return;
-      const doing = link.up ? link.speed : t("down");
-      setText(words, doing ? `${link.name} · ${doing}` : link.name);
-      dot.className = link.up ? "dot ok" : "dot bad";
+      const { name, up, speed, dead } = link;
+      const parts = [name, up ? speed : t("down"), dead && `${dead} ${t("down")}`];
+      setText(words, parts.filter(Boolean).join(" · "));
+      dot.className = `dot ${!up ? "bad" : dead ? "warn" : "ok"}`;
       root.classList.toggle("down", !link.up);
     },
   };

@@ -152,6 +152,13 @@ export function createFormat(context: PageContext) {
     ),
     load,
 
+    /** A typed length waits for Save or a switch, but a capture is cut as the page says. */
+    async writeLength(): Promise<boolean> {
+      if (!slicing?.input.checked || !cutsAnywhere()) return true;
+      keepSomething();
+      return form.applied()?.SlicingLength === sliceLength() || form.change(put);
+    },
+
     /** What the driver and Wireshark offer, each time the page is shown. */
     refresh(): void {
       void plugin.refresh();

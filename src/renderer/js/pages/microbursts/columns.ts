@@ -20,7 +20,7 @@ export const COLUMNS: readonly TreeColumn[] = [
   ),
   figure(
     "Longest",
-    "The burst duration that the histogram bins: the whole burst, not its saturated part. That one is in the next columns, and always reads shorter.",
+    "The burst duration that the histogram bins: the whole burst, not its saturated part. That one is in the next columns, and always reads shorter. Of several bursts in one second, it is what one of them surely lasted.",
   ),
   figure(
     "Flat out avg",
