@@ -102,15 +102,15 @@ test("opening files: filters, order, several at once, and a way out", async () =
   expect(await typed).toBe(join(documents, "notes.txt"));
 });
 
-test("saving: a missing extension is added, a file is replaced only when agreed", async () => {
+test("saving: a name gets the format's ending, a file is replaced only when agreed", async () => {
   const save = () =>
     shell.dialogs.saveFile({ path: join(documents, "new.pcap"), filters: captures });
   const fresh = save();
   await fileDialog(page);
   // The name is selected up to its extension.
-  await page.keyboard.type("fresh");
+  await page.keyboard.type("rack 1.2");
   await page.keyboard.press("Enter");
-  expect(await fresh).toBe(join(documents, "fresh.pcap"));
+  expect(await fresh).toBe(join(documents, "rack 1.2.pcap"));
 
   const replaced = save();
   const dialog = await fileDialog(page);

@@ -5,7 +5,7 @@
 
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, dirname, extname, join, parse, resolve, sep } from "node:path";
+import { basename, dirname, join, parse, resolve, sep } from "node:path";
 import type { Bridge } from "./bridge.ts";
 import type { FileFilter } from "./filefilter.ts";
 import type { Entry, FileDialogRequest, Listing, Place, Target } from "./page/messages.ts";
@@ -175,5 +175,5 @@ async function look({ folder, text }: { folder: string; text: string }): Promise
   const path = resolve(folder, typed);
   const found = await stat(path).catch(() => null);
   const kind = found?.isDirectory() ? "folder" : found ? "file" : "nothing";
-  return { path, kind, name: basename(path), folder: dirname(path), bare: extname(path) === "" };
+  return { path, kind, name: basename(path), folder: dirname(path) };
 }

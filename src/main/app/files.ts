@@ -1,12 +1,13 @@
 /** What the window saves, and the folders and files it opens on the desktop. */
 
 import { existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
-import { dirname, join, normalize, resolve } from "node:path";
+import { dirname, join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Event } from "../../core/shared/reading.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
+import { typedFolder } from "./folder.ts";
 
 const SOURCE_WIDTH = 8;
 
@@ -58,10 +59,11 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
 
     defaultDir: () => documents,
 
-    pickDirectory: (current) => shell.dialogs.chooseFolder(current ? { folder: current } : {}),
+    pickDirectory: (current) =>
+      shell.dialogs.chooseFolder({ folder: typedFolder(current, documents) }),
 
     openDirectory(dir) {
-      const folder = resolve(dir || documents);
+      const folder = typedFolder(dir, documents);
       try {
         // Fails for a file of that name, so nothing but a folder is ever opened.
         makeFolder(folder);
@@ -72,7 +74,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
     },
 
     async captureStart(id, config) {
-      const directory = normalize(config.directory || documents);
+      const directory = typedFolder(config.directory, documents);
       try {
         makeFolder(directory);
       } catch {

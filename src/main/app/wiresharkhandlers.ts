@@ -7,6 +7,7 @@ import { privateFolder, replaceFile } from "../../core/tempfiles.ts";
 import { pcapngWrite } from "../pktgen.ts";
 import * as wireshark from "../wireshark.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
+import { typedFolder } from "./folder.ts";
 
 const CAPTURES = { name: "Capture files", extensions: ["pcapng", "pcap", "cap"] };
 
@@ -35,20 +36,26 @@ export function wiresharkHandlers({ shell }: AppContext) {
       const path =
         file ||
         (await shell.dialogs.openFile({
-          folder: dir || documents,
+          folder: typedFolder(dir, documents),
           filters: [CAPTURES, { name: "All files", extensions: ["*"] }],
         }));
       return path ? wireshark.openFile(path, filter) : null;
     },
 
     async wiresharkOpenNewest(dir, sinceMs) {
-      const file = await wireshark.newestCapture(dir, sinceMs);
+      const file = await wireshark.newestCapture(typedFolder(dir, documents), sinceMs);
       if (!file) return { error: "No capture file in that folder yet" };
       return { ...(await wireshark.openFile(file)), file };
     },
 
-    wiresharkCaptureFiles: (dir, pattern) => wireshark.captureFiles(dir, pattern),
-    wiresharkOpenEvents: (span) => wireshark.openEvents({ ...span, tmp: privateFolder() }),
+    wiresharkCaptureFiles: (dir, pattern) =>
+      wireshark.captureFiles(typedFolder(dir, documents), pattern),
+    wiresharkOpenEvents: (span) =>
+      wireshark.openEvents({
+        ...span,
+        dir: typedFolder(span.dir, documents),
+        tmp: privateFolder(),
+      }),
     wiresharkLiveFilter: (filter) => wireshark.liveFilter(join(appData, "Ostevar"), filter),
     wiresharkOpenLive: (mac) => wireshark.openLive(mac),
 

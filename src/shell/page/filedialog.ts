@@ -157,12 +157,12 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     return button;
   }
 
+  const wanted = () => filters[Number(filter.value)]?.extensions ?? ["*"];
+
   function isOffered(entry: Entry): boolean {
     if (entry.isFolder) return true;
     if (kind === "folder") return false;
-    const wanted = filters[Number(filter.value)]?.extensions ?? ["*"];
-    const lower = entry.name.toLowerCase();
-    return wanted.some((extension) => extension === "*" || lower.endsWith(`.${extension}`));
+    return wanted().some((ending) => hasEnding(entry.name, ending));
   }
 
   function refresh(): void {
@@ -202,8 +202,9 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     if (!text) return;
     let target = await look(text);
     if (target.kind === "folder") return go(target.path);
-    const extension = filters[Number(filter.value)]?.extensions[0] ?? "*";
-    if (target.bare && extension !== "*") target = await look(`${text}.${extension}`);
+    const endings = wanted();
+    const hasOne = endings.some((ending) => hasEnding(text, ending));
+    if (!hasOne) target = await look(`${text}.${endings[0]}`);
     const replaces = target.kind !== "nothing";
     const agreed =
       !replaces ||
@@ -262,6 +263,9 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     files.element.focus();
   }
 }
+
+const hasEnding = (name: string, ending: string) =>
+  ending === "*" || name.toLowerCase().endsWith(`.${ending}`);
 
 function filterText(label: string, extensions: readonly string[]): string {
   if (extensions.includes("*")) return say(label);

@@ -44,8 +44,6 @@ export interface Listing {
 export interface Target extends Place {
   readonly kind: "folder" | "file" | "nothing";
   readonly folder: string;
-  /** Without an extension. */
-  readonly bare: boolean;
 }
 
 export interface FileDialogRequest {
