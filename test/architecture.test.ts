@@ -12,7 +12,9 @@ interface Part {
 }
 
 const PURE = "src/core/shared";
-const BASICS = ["src/core/approot", "src/core/inorder", "src/core/native", "src/core/tempfiles"];
+const BASICS = ["approot", "inorder", "native", "tempfiles", "unitlock"].map(
+  (name) => `src/core/${name}`,
+);
 const DEVICE_ACCESS = ["src/main/capture", "src/main/device"];
 const BETWEEN_PROCESSES = ["src/main/devicehost/messages", "src/main/wire"];
 
@@ -44,7 +46,7 @@ const MAP: readonly Part[] = [
     imports: [PURE, ...BASICS],
   },
   {
-    is: "basics of every program outside the window: its folder, temporary files, native calls",
+    is: "basics of every program outside the window: its folder, temporary files, native calls, locks on units",
     holds: BASICS,
     imports: [],
   },

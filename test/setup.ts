@@ -7,6 +7,8 @@ import { afterAll } from "vitest";
 // must stand before the device library's first call: it reads them once.
 const units = mkdtempSync(join(tmpdir(), "kelvane-test-"));
 process.env.KELVANE_SIM_DIR = units;
+// The locks on units lie in the home folder.
+process.env.HOME = units;
 process.env.KELVANE_API_LIBRARY = join(import.meta.dirname, "../sim/build/libKelvaneAPI.so");
 
 afterAll(() => rmSync(units, { recursive: true, force: true }));

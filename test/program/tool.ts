@@ -14,7 +14,8 @@ const program = (name: string) => join(appRoot(), "dist", name);
 
 /** Starts one of the programs; `closeAfter` closes its output behind that text, as `head` does. */
 export function start(name: string, args: readonly string[], units?: string, closeAfter?: string) {
-  const env = { ...process.env, ...(units ? { KELVANE_SIM_DIR: units } : {}) };
+  // Units of two fleets share their MACs, so each has a home folder for its locks.
+  const env = { ...process.env, ...(units ? { KELVANE_SIM_DIR: units, HOME: units } : {}) };
   const child = spawn(process.execPath, [program(name), ...args], { env });
   let output = "";
   let errors = "";
