@@ -52,7 +52,7 @@ export async function captureToDisk(
   });
   if (!configured) throw new Error("the unit refused the settings of the capture");
   await flushRing(id);
-  const started = capture.ddStart(id);
+  const started = await capture.ddStart(id);
   if (started) await sleep(seconds * 1000);
   const before = capture.ddStatus(id);
   capture.ddStop(id);

@@ -153,9 +153,9 @@ test("a start that fails says why and bars the next until a stop", async () => {
   await expect(missing).rejects.toThrow("code -6");
 
   simFail("tap", "DiskDumpStart", -6);
-  expect(capture.ddStart(tap)).toBe(false);
+  expect(await capture.ddStart(tap)).toBe(false);
   expect(capture.ddStatus(tap)).toMatchObject({ running: false, error: -6 });
-  expect(capture.ddStart(tap)).toBe(false);
+  expect(await capture.ddStart(tap)).toBe(false);
   capture.ddStop(tap);
   await captured({ seconds: 0.1 });
   expect(files()).toHaveLength(1);

@@ -6,7 +6,12 @@ import { join } from "node:path";
 import { appRoot } from "../src/core/approot.ts";
 import type { DeviceList, ListedDevice } from "../src/core/shared/devices.ts";
 import type { Event, Reading } from "../src/core/shared/reading.ts";
-import type { HostCall, HostMessage, HostReply } from "../src/main/devicehost/messages.ts";
+import {
+  HOST_ENV,
+  type HostCall,
+  type HostMessage,
+  type HostReply,
+} from "../src/main/devicehost/messages.ts";
 import { deser, ser } from "../src/main/wire.ts";
 
 export class HostProcess {
@@ -22,7 +27,7 @@ export class HostProcess {
     this.process = fork(join(appRoot(), "dist/devicehost.mjs"), [], {
       serialization: "advanced",
       stdio: ["ignore", "pipe", "pipe", "ipc"],
-      env: { ...process.env, ...env },
+      env: { ...process.env, ...HOST_ENV, ...env },
     });
     for (const stream of [this.process.stdout, this.process.stderr]) {
       stream?.on("data", (text) => {

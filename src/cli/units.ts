@@ -1,6 +1,7 @@
 /** The units attached, and the one a command acts on. */
 
 import { capsOf } from "../core/caps.ts";
+import { BEING_WRITTEN } from "../core/flashwrite.ts";
 import * as capture from "../main/capture.ts";
 import { modelOf } from "../main/device/models.ts";
 import { die, numberOf, type Options, type ParsedArgs, textOf, unknownOptions } from "./args.ts";
@@ -41,7 +42,8 @@ async function listedIds(isAsWanted: (ids: readonly number[]) => boolean): Promi
 export function describe(handle: number, index: number): UnitDescription {
   const type = capture.deviceType(handle);
   const named = type === null ? undefined : modelOf(type);
-  const [model, variant] = named?.[0] ? named : [`type ${type}`, null];
+  const unnamed = capture.flashWriter(handle) ? "Kelvane being updated" : `type ${type}`;
+  const [model, variant] = named?.[0] ? named : [unnamed, null];
   return {
     index,
     handle,
@@ -78,13 +80,17 @@ export async function pick(opts: Options): Promise<UnitDescription> {
   if (place === undefined && !MAC.test(wanted)) return die(unknown);
 
   const mac = wanted.toLowerCase();
+  // Such a unit does not tell its MAC.
+  if (capture.isFlashLocked(mac)) return die(BEING_WRITTEN);
   let index = -1;
   const ids = await listedIds((listed) => {
     index = place ?? listed.findIndex((id) => capture.macOf(id) === mac);
     return listed[index] !== undefined;
   });
   const handle = ids[index];
-  if (handle !== undefined) return describe(handle, index);
+  if (handle !== undefined) {
+    return capture.flashWriter(handle) ? die(BEING_WRITTEN) : describe(handle, index);
+  }
   return die(ids.length === 0 ? "no Kelvane found" : unknown);
 }
 

@@ -6,6 +6,13 @@ export * from "./capture/eyescan.ts";
 export * from "./capture/features.ts";
 export * from "./capture/filters.ts";
 export * from "./capture/firmware.ts";
+export {
+  claimFlash,
+  flashWriter,
+  forgetUnit,
+  isFlashLocked,
+  releaseFlash,
+} from "./capture/flashguard.ts";
 export * from "./capture/identity.ts";
 export { available, isSimulated, loadFailure } from "./capture/library.ts";
 export * from "./capture/memory.ts";

@@ -1,7 +1,8 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { simGet, simSet } from "../../sim/control.ts";
-import type { HostProcess } from "../hostprocess.ts";
+import { simFail, simGet, simSet } from "../../sim/control.ts";
+import type { DeviceFeatures } from "../../src/core/shared/unitrecords.ts";
+import { HostProcess } from "../hostprocess.ts";
 import { COPPER, folder, host, listed, soon, start, TAP } from "./host.ts";
 
 test("calls that fail say why", async () => {
@@ -22,6 +23,27 @@ test("calls that fail say why", async () => {
   expect(await host.call({ kind: "self", id: 99, op: "stop" })).toBe(false);
   expect(await host.call({ kind: "log", id: 99, op: "clear" })).toBe(true);
   expect(await host.call({ kind: "frames", op: "what" })).toBeNull();
+});
+
+test("two programs that change a unit's features at once keep each other's setting", async () => {
+  start("tap");
+  await listed(TAP);
+  const id = host.idOf(TAP);
+  const other = new HostProcess({ HOME: folder });
+  try {
+    await soon(() => expect(other.devices).toHaveLength(1));
+    const asRead = await host.cap<DeviceFeatures>(id, "featuresGet");
+    expect(await other.cap(id, "featuresGet")).toEqual(asRead);
+    simFail("tap", "SetDeviceFeatures", 500);
+    const slow = host.cap(id, "featuresSet", { ...asRead, Loopback: 1 }, asRead);
+    await soon(() => expect(simGet("tap", "calls.SetDeviceFeatures")).toBe("1"));
+    const quick = other.cap(id, "featuresSet", { ...asRead, PPSOutput: 1 }, asRead);
+    expect(await Promise.all([slow, quick])).toEqual([true, true]);
+    const now = await host.cap(id, "featuresGet");
+    expect(now).toEqual({ ...asRead, Loopback: 1, PPSOutput: 1 });
+  } finally {
+    await other.quit();
+  }
 });
 
 test("a host told to quit leaves a running cable test behind", async () => {

@@ -5,7 +5,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
 import { simFail, simGet, simSet } from "../../sim/control.ts";
 import { HostProcess } from "../hostprocess.ts";
-import { folder, GENERATOR, host, listed, soon, start, TAP } from "./host.ts";
+import { COPPER, folder, GENERATOR, host, LOOP, listed, soon, start, TAP } from "./host.ts";
 
 describe("a capture to disk", () => {
   test("that cannot begin says why, and the next one begins", async () => {
@@ -59,6 +59,32 @@ describe("a capture to disk", () => {
     const before = host.readings.length;
     expect(await host.cap(id, "stop")).toBe(true);
     expect(host.readings.length).toBeGreaterThan(before);
+  });
+
+  test("that is long in starting on one unit leaves the others alone", async () => {
+    start("tap", "loop");
+    await listed(TAP, LOOP);
+    const [tap, loop] = [host.idOf(TAP), host.idOf(LOOP)];
+    simFail("loop", "DiskDumpStart", 3500);
+    const slow = host.cap(loop, "start", { directory: folder, pattern: "loop.pcapng" });
+    await soon(() => expect(simGet("loop", "calls.DiskDumpStart")).toBe("1"));
+    const before = host.readings.length;
+    expect(await host.cap(tap, "start", { directory: folder })).toEqual({ ok: true });
+    expect(await slow).toEqual({ ok: true });
+    const since = host.readings.slice(before).filter(({ id }) => id === tap);
+    expect(since.length).toBeGreaterThanOrEqual(2);
+  });
+
+  test("waits for no cable test", async () => {
+    start("tap", "cu");
+    await listed(TAP, COPPER);
+    simFail("cu", "CableTest1G", 4000, 8);
+    const tests = Array.from({ length: 8 }, () => host.cap(host.idOf(COPPER), "cableTest", 0));
+    await soon(() => expect(simGet("cu", "calls.CableTest1G")).toBe("8"));
+    const started = performance.now();
+    expect(await host.cap(host.idOf(TAP), "start", { directory: folder })).toEqual({ ok: true });
+    expect(performance.now() - started).toBeLessThan(2500);
+    await Promise.all(tests);
   });
 
   test("holds every frame of its seconds and says what took them", async () => {

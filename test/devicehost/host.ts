@@ -9,6 +9,7 @@ import { HostProcess } from "../hostprocess.ts";
 
 export const TAP = "00:00:5e:00:53:10";
 export const GENERATOR = "00:00:5e:00:53:20";
+export const LOOP = "00:00:5e:00:53:ff";
 export const COPPER = "00:00:5e:00:53:40";
 
 /** The home folder of the test's host. */

@@ -3,7 +3,8 @@ import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
 import { bitstream } from "../../sim/images.ts";
-import { folder, host, listed, soon, start, TAP } from "./host.ts";
+import { HostProcess } from "../hostprocess.ts";
+import { folder, host, LOOP, listed, soon, start, TAP } from "./host.ts";
 
 const HERON_PLUS = 12;
 
@@ -45,5 +46,39 @@ describe("a firmware write", () => {
     await soon(() => expect(host.lastReading(id)?.updating).toBe(true));
     await soon(() => expect(host.devices[0]?.updating).toBe(false));
     expect(await host.cap(id, "fwUpdateProgress")).toEqual({ ret: 0, progress: 100 });
+  });
+
+  test("has every program leave the unit alone, one that starts in its middle too", async () => {
+    simSet("*", "speed", 2);
+    start("tap", "loop");
+    await listed(TAP, LOOP);
+    const id = host.idOf(TAP);
+    const writer = new HostProcess({ HOME: folder });
+    await soon(() => expect(writer.devices).toHaveLength(2));
+    expect(await writer.cap(id, "fwUpdateStart", image(495), 2)).toBe(true);
+    const late = new HostProcess({ HOME: folder });
+    const unitOf = ({ devices }: HostProcess) => devices.find((device) => device.id === id);
+    try {
+      for (const each of [writer, host, late]) {
+        await soon(() => expect(unitOf(each)).toMatchObject({ updating: true }));
+        await soon(() => expect(each.lastReading(id)).toMatchObject({ updating: true }));
+        const restart = each.call({ kind: "dev", id, method: "restart" });
+        await expect(restart).rejects.toThrow("is being written");
+        expect(await each.cap(id, "start", { directory: folder })).toMatchObject({
+          error: expect.stringContaining("is being written"),
+        });
+        expect(await each.cap(each.idOf(LOOP), "featuresGet")).not.toBeNull();
+      }
+      expect(unitOf(late)).toMatchObject({ name: "Kelvane", mac: null });
+      const progress = () => writer.cap(id, "fwUpdateProgress");
+      await soon(async () => expect(await progress()).toMatchObject({ ret: 0 }));
+      await soon(() => expect(unitOf(late)).toMatchObject({ updating: false, mac: TAP }));
+      expect(simGet("tap", "violations")).toBe("0");
+      simSet("tap", "restart", "same");
+      expect(await writer.call({ kind: "dev", id, method: "restart" })).toBe(true);
+      await soon(() => expect(unitOf(host)).toMatchObject({ fpga: 495 }));
+    } finally {
+      await Promise.all([writer.quit(), late.quit()]);
+    }
   });
 });

@@ -1,3 +1,4 @@
+import { writeFeatures } from "../../core/featurewrite.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed, refuse, report } from "../answers.ts";
@@ -71,7 +72,8 @@ function show(unit: UnitDescription, block: DeviceFeatures): Answer {
   });
 }
 
-function set(unit: UnitDescription, block: DeviceFeatures, opts: Options): Answer {
+async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options): Promise<Answer> {
+  const block = { ...asRead };
   const changes = turn(block, opts, SWITCHES);
   const slicing = inRange(opts, "slicing", 0, LONGEST, `slicing takes a length of 0 to ${LONGEST}`);
   if (slicing !== undefined) {
@@ -92,7 +94,7 @@ function set(unit: UnitDescription, block: DeviceFeatures, opts: Options): Answe
   const saved = given(opts, "save");
   if (changes.length === 0 && delay === undefined && !saved) return die("nothing to set");
 
-  if (changes.length > 0 && !capture.featuresSet(unit.handle, block)) {
+  if (changes.length > 0 && !(await writeFeatures(unit, block, asRead))) {
     return failed(unit, "the device refused the write");
   }
   if (delay !== undefined) {

@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { startUpdate, updateProgress } from "../../core/flashwrite.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, unitLine, unitRecord } from "../answers.ts";
@@ -41,7 +42,7 @@ async function update(call: Call): Promise<Answer> {
 
   const unit = await pickNamed(call);
   const write = async (path: string) => {
-    if (!capture.firmwareUpdateStart(unit.handle, path, kind)) {
+    if (!(await startUpdate(unit.handle, path, kind))) {
       return "the device refused the firmware update (an update already running, or a file it does not take)";
     }
     say(
@@ -70,11 +71,11 @@ async function written(
   unit: UnitDescription,
   progress: (percent: number) => void,
 ): Promise<string | null> {
-  let now = capture.firmwareUpdateProgress(unit.handle);
+  let now = updateProgress(unit.handle);
   while (now?.ret === RESULT.AGAIN) {
     progress(now.progress);
     await sleep(POLL_MS);
-    now = capture.firmwareUpdateProgress(unit.handle);
+    now = updateProgress(unit.handle);
   }
   if (now?.ret === 0) return null;
   const why = now ? (FAILURES.get(now.ret) ?? `code ${now.ret}`) : "no answer";

@@ -1,3 +1,4 @@
+import { writeFeatures } from "../../core/featurewrite.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed, refuse } from "../answers.ts";
 import { die, type Options } from "../args.ts";
@@ -36,8 +37,9 @@ async function timing(call: Call): Promise<Answer> {
     : failed(unit, "the device refused to save the timing configuration");
 }
 
-function config(unit: UnitDescription, opts: Options): Answer {
-  const block = featuresOf(unit);
+async function config(unit: UnitDescription, opts: Options): Promise<Answer> {
+  const asRead = featuresOf(unit);
+  const block = { ...asRead };
   const changes: string[] = [];
   /** Sets the field to the number of the word that the option holds. */
   const choose = (
@@ -76,7 +78,7 @@ function config(unit: UnitDescription, opts: Options): Answer {
   }
   if (changes.length === 0) return die("nothing to set");
 
-  return capture.featuresSet(unit.handle, block)
+  return (await writeFeatures(unit, block, asRead))
     ? brief(unit, `${changes.join(", ")} (timing save keeps it)`, { set: changes })
     : failed(unit, "the device refused the timing configuration");
 }

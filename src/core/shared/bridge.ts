@@ -145,7 +145,8 @@ type UnnamedArgument = never;
 export interface BridgeMethods {
   featuresGet(id: number): DeviceFeatures | null;
   featuresGetSaved(id: number): DeviceFeatures | null;
-  featuresSet(id: number, features: DeviceFeatures): boolean | null;
+  /** Writes what was changed since the block was read, and nothing else. */
+  featuresSet(id: number, features: DeviceFeatures, asRead: DeviceFeatures): boolean | null;
   featuresSave(id: number): boolean | null;
   rawFrameSet(id: number, on: boolean): boolean | null;
   rawFrameGet(id: number): boolean | null;
@@ -444,7 +445,7 @@ export type AppMethod = keyof typeof ANSWERED_HERE;
 const ROUTES = {
   featuresGet: cap("featuresGet"),
   featuresGetSaved: cap("savedFeaturesGet"),
-  featuresSet: cap("featuresSet", "features"),
+  featuresSet: cap("featuresSet", "features", "asRead"),
   featuresSave: cap("featuresSave"),
   rawFrameSet: cap("rawFrameSet", "on"),
   rawFrameGet: cap("rawFrameGet"),

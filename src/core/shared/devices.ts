@@ -32,9 +32,15 @@ export interface DeviceInfo {
 }
 
 export interface ListedDevice extends DeviceInfo {
-  /** A firmware update of the unit runs. */
+  /** The unit's flash is being written, and nothing else can be asked of it. */
   readonly updating: boolean;
+  /** It is another program that writes. */
+  readonly updatedElsewhere?: boolean;
 }
+
+/** The Manager itself writes the unit's flash. */
+export const isUpdatedHere = ({ updating, updatedElsewhere }: ListedDevice): boolean =>
+  updating && !updatedElsewhere;
 
 /** One capability bit as the device library names it. */
 export interface CapabilityEntry {

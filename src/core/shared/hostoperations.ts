@@ -14,6 +14,8 @@ import type { UpdateProgress } from "./unitrecords.ts";
 export interface OwnCalls {
   cap: {
     start(id: number, config: CaptureConfig): Done;
+    /** The unit's capture ended with the host before this one. */
+    captureLost(id: number, why: string): boolean;
     timingSet: BridgeMethods["timingSetTime"];
     fwUpdateStart(id: number, path: string, kind: number): boolean;
     fwUpdateProgress(id: number): UpdateProgress | null;

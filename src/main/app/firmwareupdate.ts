@@ -1,5 +1,6 @@
 /** Firmware images on their way into a unit. */
 
+import { isUpdatedHere } from "../../core/shared/devices.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as firmware from "../firmware.ts";
@@ -34,7 +35,10 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
 
   /** The window may stop asking, and a unit may go away: the device list tells as well. */
   function closeEnded(): void {
-    for (const id of opened.keys()) if (!devices.get(id)?.info.updating) end(id);
+    for (const id of opened.keys()) {
+      const unit = devices.get(id);
+      if (!unit || !isUpdatedHere(unit.info)) end(id);
+    }
   }
 
   /** The image as a file that can be written; null, and a line in the log, when it is refused. */

@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ListedDevice } from "../../core/shared/devices.ts";
+import type { Reading } from "../../core/shared/reading.ts";
 import type { HostCall, HostMessage } from "../devicehost/messages.ts";
 import { createHostLink, type HostLink } from "./hostlink.ts";
 
@@ -155,6 +156,38 @@ test("a host is not blamed for a silence that is not its own", () => {
   expect(hosts[1]?.killedWith).toBe("");
   vi.advanceTimersByTime(7000);
   expect(hosts[1]?.killedWith).toBe("SIGKILL");
+});
+
+test("a unit whose capture was lost with its host is told why by the next one", () => {
+  const [tap, gen] = [{ mac: "02:00:00:00:00:01" }, { mac: "02:00:00:00:00:02" }];
+  const reading = (id: number, running: boolean): HostMessage => ({
+    kind: "sample",
+    payload: { id, at: 0, capture: { running } } as Reading,
+  });
+  const lost = () =>
+    host()
+      .calls.filter(({ op }) => op === "captureLost")
+      .map(({ id, args }) => [id, ...(args as string[])]);
+  link.start();
+  host().say(listed(unit(0, tap), unit(1, gen)));
+  host().say(reading(0, true));
+  host().say(reading(1, true));
+  host().say(reading(1, false));
+  vi.advanceTimersByTime(15_000);
+  expect(hosts[0]?.killedWith).toBe("SIGKILL");
+
+  host().say(listed(unit(1, gen)));
+  host().say(listed(unit(1, gen), unit(7, tap)));
+  host().say(listed(unit(1, gen), unit(7, tap)));
+  expect(lost()).toEqual([[7, expect.stringContaining("did not answer for too long")]]);
+
+  // Told to end, a host ends its captures in order.
+  host().say(reading(7, true));
+  link.quit({ forGood: false });
+  host().exit();
+  vi.advanceTimersByTime(1000);
+  host().say(listed(unit(7, tap)));
+  expect(lost()).toEqual([]);
 });
 
 test("the host's lines reach the log whole", async () => {

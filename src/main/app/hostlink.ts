@@ -3,12 +3,13 @@
 import type { ChildProcess } from "node:child_process";
 import type { Readable } from "node:stream";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
-import type { DeviceList } from "../../core/shared/devices.ts";
+import { type DeviceList, isUpdatedHere } from "../../core/shared/devices.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { HostCall, HostMessage, HostReply } from "../devicehost/messages.ts";
 import { deser, ser } from "../wire.ts";
 import type { DeviceProxy, HostCalls, KnownDevice } from "./context.ts";
 import { mark } from "./log.ts";
+import { createLostCaptures } from "./lostcaptures.ts";
 
 const RESTART_MS = 1000;
 const WATCH_MS = 3000;
@@ -27,7 +28,7 @@ export interface HostLink {
   readonly devices: ReadonlyMap<number, KnownDevice>;
   /** The last device list, exactly as it came. */
   readonly lastDevices: DeviceList | null;
-  /** Whether a unit's firmware is being written. */
+  /** Whether the host writes a unit's firmware. */
   isUpdating(): boolean;
   start(): void;
   /** Tells the host to end. It is started again unless this process is ending too. */
@@ -46,6 +47,7 @@ export function makeDeviceProxy(id: number, devCall: HostCalls["devCall"]): Devi
 export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
   const pending = new Map<number, (reply: HostReply | null) => void>();
   const devices = new Map<number, KnownDevice>();
+  const captures = createLostCaptures();
   let host: ChildProcess | null = null;
   let lastDevices: DeviceList | null = null;
   /** On a clock that nobody sets: a corrected system time must not look like silence. */
@@ -53,6 +55,8 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
   let watchedAt = lastSampleAt;
   let seq = 0;
   let quitting = false;
+  /** Why the host that runs would end. */
+  let cause: Parameters<typeof captures.hostEnded>[0] = null;
 
   function call(message: Omit<HostCall, "seq">, noHost: null | false = null): Promise<unknown> {
     const child = host;
@@ -91,6 +95,10 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
     }
     const listed = new Set(list.devices.map(({ id }) => id));
     for (const id of devices.keys()) if (!listed.has(id)) devices.delete(id);
+    for (const { id, mac } of list.devices) {
+      const why = captures.take(mac);
+      if (why) calls.capCall(id, "captureLost", [why]);
+    }
   }
 
   function start(): void {
@@ -127,6 +135,7 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
         case "sample":
           lastSampleAt = performance.now();
           markFirst("a reading", "first sample relayed");
+          captures.follow(devices.get(message.payload.id)?.info.mac, message.payload);
           push("onSample", message.payload);
           return;
         case "selftest":
@@ -143,12 +152,14 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
       pending.clear();
       if (lost.length > 0) console.log(`[${lost.length} call(s) lost with the host]`);
       for (const complete of lost) complete(null);
+      captures.hostEnded(cause);
       again();
     });
     // An undrained pipe fills up and stops the host in the middle of its work.
     relayLines(child.stdout, "host");
     relayLines(child.stderr, "host!");
     host = child;
+    cause = "gone";
     // The silence of the host before it is not this one's.
     lastSampleAt = performance.now();
     mark("device host forked");
@@ -167,7 +178,7 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
     }, RESTART_MS);
   }
 
-  const isUpdating = () => [...devices.values()].some(({ info }) => info.updating);
+  const isUpdating = () => [...devices.values()].some(({ info }) => isUpdatedHere(info));
 
   setInterval(() => {
     const now = performance.now();
@@ -179,6 +190,7 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
     if (now - lastSampleAt <= SILENCE_MS) return;
     console.log("[device host frozen - killing for respawn]");
     lastSampleAt = now;
+    cause = "frozen";
     host.kill("SIGKILL");
   }, WATCH_MS).unref();
 
@@ -192,6 +204,7 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
     start,
     quit({ forGood }) {
       quitting = forGood;
+      cause = null;
       if (host?.connected) host.send({ kind: "quit" }, () => {});
     },
   };

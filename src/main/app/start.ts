@@ -6,7 +6,7 @@ import { appRoot } from "../../core/approot.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { createShell } from "../../shell/browsershell.ts";
 import type { ShellWindow } from "../../shell/shell.ts";
-import { LAST_WRITE_MS } from "../devicehost/messages.ts";
+import { HOST_ENV, LAST_WRITE_MS } from "../devicehost/messages.ts";
 import * as fwseal from "../fwseal.ts";
 import * as netadapter from "../netadapter.ts";
 import { importArg, isHandoff, ownLine } from "./args.ts";
@@ -55,7 +55,7 @@ export async function start(): Promise<void> {
     fork: () =>
       shell.fork(join(appRoot(), "dist/devicehost.mjs"), {
         name: "kelvane-device-host",
-        env: { ...process.env, KV_T0: String(T0) },
+        env: { ...process.env, ...HOST_ENV, KV_T0: String(T0) },
       }),
   });
   const context: AppContext = {

@@ -11,9 +11,12 @@ export function ddConfigure(id: number, config: DiskCaptureConfig): boolean {
   return api()?.ddSetConfig(id, config) === 0;
 }
 
-/** Why a capture will not start stands in the `error` of the next `ddStatus`. */
-export function ddStart(id: number): boolean {
-  return api()?.ddStart(id) === 0;
+/**
+ * Does not hold this thread: a sleeping disk or a lost share is long in giving the first file. Why a
+ * capture will not start stands in the `error` of the next `ddStatus`.
+ */
+export async function ddStart(id: number): Promise<boolean> {
+  return (await onWorker(api()?.ddStart, id)) === 0;
 }
 
 export function ddStop(id: number): boolean {

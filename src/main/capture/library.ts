@@ -6,6 +6,7 @@ import { appRoot } from "../../core/approot.ts";
 import { koffi } from "../../core/native.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { installCallLog } from "./calllog.ts";
+import { guardFlash } from "./flashguard.ts";
 import {
   declareFunctions,
   declareIfPresent,
@@ -96,6 +97,7 @@ function bindLibrary(place: string): void {
     Object.assign(functions, declareIfPresent(library, { [key]: signature }));
   }
   installCallLog(functions);
+  guardFlash(functions);
   fnNames = declareIfPresent(library, NAMING);
   simulated = declareIfPresent(library, SIMULATION) !== undefined;
   fn = functions;

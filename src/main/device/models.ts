@@ -44,7 +44,8 @@ export type Identity = Pick<
 export function identify(ctrl: ControlDevice, id: number, family: number, opts: number): Identity {
   const type = ctrl.deviceTypeOf(id);
   const [named, variant] = (type === null ? null : modelOf(type)) ?? ["", null];
-  const model = named || `Kelvane (0x${family.toString(16)})`;
+  // A unit that could not be asked has no family.
+  const model = named || (family ? `Kelvane (0x${family.toString(16)})` : "Kelvane");
   // The SFP families are the 10 Gb/s ones.
   const sfp = (opts & CAPABILITY.sfp) !== 0;
   return {

@@ -1,10 +1,12 @@
 /** What the application process can ask of the host, by the kind of the call. */
 
 import { setImmediate as afterReply } from "node:timers/promises";
+import { BEING_WRITTEN } from "../../core/flashwrite.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
+import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
 import * as frames from "../frames.ts";
@@ -18,8 +20,40 @@ import { post } from "./host.ts";
 import type { HostCall } from "./messages.ts";
 import { expectRestart } from "./scan.ts";
 
+/** Beside frames and events: what needs no word with the unit, or ends what was begun here. */
+const ALWAYS: ReadonlySet<string> = new Set([
+  "cap fwUpdateProgress",
+  "cap recoveryBoot",
+  "cap memStop",
+  "cap captureLost",
+  "diag tsStop",
+  "diag tsReset",
+  "diag tsGet",
+  "tun get",
+  "self stop",
+]);
+
+/** Their answer can say why; the others fail with the same sentence. */
+const SAYS_WHY: ReadonlySet<string> = new Set([
+  "cap start",
+  "cap stopLeftover",
+  "cap timingSet",
+  "diag syncSet",
+  "diag tsStart",
+  "tun set",
+]);
+
 /** The call's answer, now or later. What is thrown becomes the reply's error. */
 export function answer(call: HostCall): unknown {
+  const { kind, id = -1, op = "" } = call;
+  const name = `${kind} ${op}`;
+  const isFree = kind === "frames" || kind === "log" || ALWAYS.has(name);
+  if (isFree || !capture.flashWriter(id)) return carryOut(call);
+  if (SAYS_WHY.has(name)) return { ok: false, error: BEING_WRITTEN };
+  throw new Error(BEING_WRITTEN);
+}
+
+function carryOut(call: HostCall): unknown {
   const { id = -1, op = "" } = call;
   const entry = units.get(id);
   const plain = (call.args ?? []) as unknown[];

@@ -3,6 +3,8 @@
  * the device library wants its own handle for.
  */
 
+import { writeFeatures } from "../../core/featurewrite.ts";
+import { eraseFlash } from "../../core/flashwrite.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import type { TimeOptions } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -15,14 +17,16 @@ import { eyeRead } from "../streamlink.ts";
 import { manualCableTest } from "./cabletest.ts";
 import { timingTimeFor } from "./clock.ts";
 import { startCapture, stopCapture } from "./diskcapture.ts";
+import { captureLost } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
-import { scan } from "./scan.ts";
-import { flashErase, startUpdate, updateProgress } from "./update.ts";
+import { scan, writersChanged } from "./scan.ts";
+import { startUpdate, updateProgress } from "./update.ts";
 
 const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   start: startCapture,
   stop: stopCapture,
+  captureLost,
   memStart: async (entry) => {
     await tunnelend.pause(entry, "memory capture");
     return memcapture.memStart(entry);
@@ -40,13 +44,14 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   eepromRead: ({ device: unit }, offset, length) => device.eepromRead(unit, offset, length),
   eepromErase: (entry) => device.eepromErase(entry.device),
   eepromEraseConfig: (entry) => device.eepromEraseConfig(entry.device),
-  featuresSet: (entry, features) => onCached(entry, capture.featuresSet, features),
+  featuresSet: (entry, features, asRead) =>
+    onCached(entry, (handle) => writeFeatures({ handle, mac: entry.info.mac }, features, asRead)),
   featuresSave: (entry) => onCached(entry, capture.featuresSave),
   timingSet: setClock,
 
   fwUpdateStart: async (entry, path, kind) => {
     const handle = await memcapture.ddHandleOf(entry);
-    const started = handle !== null && startUpdate(entry, handle, path, kind);
+    const started = handle !== null && (await startUpdate(entry, handle, path, kind));
     // The device list says at once that the unit is locked.
     if (started) scan();
     return started;
@@ -54,9 +59,8 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   fwUpdateProgress: async (entry) => {
     const handle = await memcapture.ddHandleOf(entry);
     if (handle === null) return null;
-    const wasUpdating = entry.updating;
     const progress = updateProgress(entry, handle);
-    if (wasUpdating && !entry.updating) scan();
+    if (writersChanged()) scan();
     return progress;
   },
   recoveryBoot: (_, image) => capture.recoveryBoot(image),
@@ -85,7 +89,7 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   rawFrameSet: onHandle(capture.rawFrameSet, false),
   portsSpeedSet: onHandle(capture.setPortsSpeed, false),
   typeRecordSet: onHandle(capture.typeRecordSet, false),
-  flashErase: onHandle(flashErase, false),
+  flashErase: onHandle(eraseFlash, false),
   startCableTest: onHandle(capture.startCableTest, false),
   portPower: onHandle(capture.setPortPower, false),
   pktGenStartT1L: onHandle(capture.pktGenStartT1L, false),
@@ -119,12 +123,11 @@ function onHandle<Args extends unknown[], Answer, None>(
   };
 }
 
-function onCached<Args extends unknown[]>(
+function onCached<Answer>(
   { ddHandle }: UnitEntry,
-  call: (handle: number, ...args: Args) => boolean,
-  ...args: Args
-): boolean {
-  return memcapture.hasHandle(ddHandle) && call(ddHandle, ...args);
+  call: (handle: number) => Answer,
+): Answer | false {
+  return memcapture.hasHandle(ddHandle) && call(ddHandle);
 }
 
 function stopLeftover(entry: UnitEntry, force: boolean) {

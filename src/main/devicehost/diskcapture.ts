@@ -50,7 +50,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   await tunnelend.pause(entry, "capture");
   // The flush would throw away frames on their way to another program's memory capture.
   if (!memcapture.heldElsewhere(entry.info.mac)) await memcapture.ringFlush(entry);
-  if (capture.ddStart(handle)) {
+  if (await capture.ddStart(handle)) {
     entry.diskCapture = true;
     captureBegan(entry);
     return { ok: true };

@@ -22,11 +22,17 @@ const CAUSES: ReadonlyMap<number, string> = new Map([
   [RESULT.NO_DEVICE, "the Kelvane was unplugged or restarted"],
 ]);
 
-function tellEnd(entry: UnitEntry, run: DiskRun, code: number): void {
-  const failure =
-    code === 0 ? null : `The capture broke off: ${CAUSES.get(code) ?? `code ${code}`}`;
+function tellEnd(entry: UnitEntry, run: DiskRun, why: string | null): void {
+  const failure = why && `The capture broke off: ${why}`;
   logEvent(entry, "Capture", failure ?? "Capture stopped");
   run.ends.push({ failure });
+}
+
+/** Tells of a capture that ended with the host before this one. */
+export function captureLost(entry: UnitEntry, why: string): true {
+  entry.diskRun ??= { running: false, code: 0, ends: [] };
+  tellEnd(entry, entry.diskRun, why);
+  return true;
 }
 
 /** The engine took a start. The capture may be over before anybody asks for its status. */
@@ -48,7 +54,10 @@ export function followCapture(entry: UnitEntry, status: CaptureStatus | null): b
   }
   const ended = known.running && !running;
   if (running) captureBegan(entry);
-  if (ended) tellEnd(entry, known, error === known.code ? 0 : error);
+  if (ended) {
+    const wentWell = error === 0 || error === known.code;
+    tellEnd(entry, known, wentWell ? null : (CAUSES.get(error) ?? `code ${error}`));
+  }
   known.running = running;
   known.code = error;
   return ended;

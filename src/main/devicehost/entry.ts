@@ -10,11 +10,11 @@ import type {
   LinkReading,
   PerPort,
 } from "../../core/shared/reading.ts";
-import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import type { Device } from "../device/index.ts";
 import type { EyeBytes, StreamLink } from "../streamlink.ts";
 import type { DiskRun } from "./diskrun.ts";
 import type { StreamMark } from "./gates.ts";
+import type { FirmwareUpdate } from "./update.ts";
 
 /**
  * It is made when a scan finds the unit and dropped when the unit has gone. Each group of fields
@@ -32,6 +32,9 @@ export interface UnitEntry {
   missedAt?: number;
   /** A restart was asked for: until then the unit may leave the bus at any moment. */
   restartUntil?: number;
+  /** Who writes the unit's flash, as the last list says, and since when. */
+  writer?: "here" | "elsewhere" | null;
+  writtenSince?: number;
 
   // memcapture, and the background lookup of the sample pass
   /** The capture handle; 0 is one. */
@@ -49,12 +52,7 @@ export interface UnitEntry {
   features?: DetectorChoice;
 
   // update
-  updating?: boolean;
-  updatingSince?: number;
-  /** The window last asked for the update's progress, ms. */
-  updateAskedAt?: number;
-  /** How the update ended, while nobody has been told. */
-  updateEnded?: UpdateProgress;
+  update?: FirmwareUpdate;
 
   // diskcapture
   /** A capture to disk was started here and not stopped since. */

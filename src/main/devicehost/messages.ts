@@ -35,5 +35,11 @@ export type HostPush =
 
 export type HostMessage = HostReply | HostPush;
 
+/**
+ * What the host's environment holds beside the application's. Starts, stops, cable tests and erasures
+ * each hold a thread for as long as they take, on every unit at once.
+ */
+export const HOST_ENV = { UV_THREADPOOL_SIZE: "64" };
+
 /** When either process ends, a firmware write that still runs is waited for no longer than this. */
 export const LAST_WRITE_MS = 300_000;

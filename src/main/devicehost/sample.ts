@@ -5,13 +5,14 @@
  */
 
 import type { Reading } from "../../core/shared/reading.ts";
+import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as selftest from "../selftest.ts";
 import { maybeCableTest } from "./cabletest.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { mark, post } from "./host.ts";
 import { type Lap, readUnit } from "./reading.ts";
-import { scan } from "./scan.ts";
+import { scan, writersChanged } from "./scan.ts";
 import { followUpdate } from "./update.ts";
 
 /** A unit whose registers stop answering would turn every read into seconds of waiting. */
@@ -23,15 +24,14 @@ const GIVE_UP_MS = 4000;
 let isFirst = true;
 
 export function sample(): void {
-  let updateEnded = false;
   for (const entry of units.values()) {
     const started = performance.now();
     if (started < (entry.backoffUntil ?? 0)) {
       postHeartbeat(entry, { slow: true });
-    } else if (entry.updating) {
+    } else if (capture.flashWriter(entry.info.id)) {
       // The write goes through the unit's control path: not one register is touched meanwhile.
       postHeartbeat(entry, { updating: true });
-      updateEnded = followUpdate(entry) || updateEnded;
+      followUpdate(entry);
     } else if (selftest.isRunning(entry.info.id)) {
       // More reads than these would cost the test's capture frames.
       const links = device.links(entry.device);
@@ -41,7 +41,7 @@ export function sample(): void {
       sampleUnit(entry, started);
     }
   }
-  if (updateEnded) scan();
+  if (writersChanged()) scan();
 }
 
 function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {

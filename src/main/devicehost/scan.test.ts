@@ -13,6 +13,7 @@ const bus = vi.hoisted(() => ({
   fpga: 480,
   batch: 0,
   delay: 0,
+  writer: null as "here" | "elsewhere" | null,
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: 0, post: vi.fn() }));
@@ -23,6 +24,8 @@ vi.mock("../capture.ts", () => ({
   optionLegend: () => null,
   recoveryPresent: () => false,
   loadFailure: () => "no such file",
+  flashWriter: (id: number) => (id === 0 ? bus.writer : null),
+  forgetUnit: () => {},
 }));
 vi.mock("../device/index.ts", () => ({
   Manager: class {
@@ -57,7 +60,7 @@ const unit = (id: number) => units.get(id) as UnitEntry;
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2026, 11, 30) });
   units.clear();
-  Object.assign(bus, { usable: true, opts: 0x40, fpga: 480 });
+  Object.assign(bus, { usable: true, opts: 0x40, fpga: 480, writer: null });
   vi.mocked(post).mockClear();
 });
 
@@ -97,7 +100,8 @@ test("a unit whose firmware is written may be missing for five minutes, and is n
   bus.asked = [];
   scanWith(0, 1);
   expect(bus.asked).toEqual([1]);
-  Object.assign(unit(0), { updating: true, updatingSince: performance.now() });
+  bus.writer = "here";
+  scanWith(0, 1);
   vi.advanceTimersByTime(299_000);
   expect(scanWith(1)).toEqual([0, 1]);
   vi.advanceTimersByTime(1000);
@@ -106,7 +110,6 @@ test("a unit whose firmware is written may be missing for five minutes, and is n
 
 test("a unit that was told to restart goes at once and is described anew", () => {
   scanWith(0);
-  Object.assign(unit(0), { updating: true, updatingSince: performance.now() });
   expectRestart(unit(0));
   expect(scanWith()).toEqual([]);
   bus.fpga = 481;

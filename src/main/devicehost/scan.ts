@@ -16,7 +16,7 @@ const GONE_AFTER = 3;
 export const SCAN_MS = 2000;
 /** The library's list is empty for its first moments; the window would leave its page for that. */
 const SILENT_START_MS = 1500;
-/** A unit whose firmware is being written may leave the list meanwhile. */
+/** A unit whose flash is being written may leave the list meanwhile. */
 const UPDATE_GRACE_MS = 300_000;
 
 const manager = new device.Manager();
@@ -53,13 +53,12 @@ export function scan(): void {
 
   const listed = new Set(capture.deviceIds());
   for (const entry of units.values()) {
-    // One whose firmware is just written is not asked.
-    if (entry.updating || !listed.has(entry.info.id)) continue;
+    if (isWritten(entry) || !listed.has(entry.info.id)) continue;
     if (entry.missed > 0) takeBack(entry);
     else if (tellsMore(entry)) drop(entry);
   }
   for (const id of listed) {
-    const found = units.has(id) ? null : manager.find(id);
+    const found = units.has(id) ? null : (manager.find(id) ?? unasked(id));
     if (found) add(found);
   }
   if (units.size === 0 && Date.now() - HOST_START < SILENT_START_MS) return;
@@ -74,15 +73,38 @@ export function scan(): void {
   publish();
 }
 
+/** Whether the unit's flash is being written: it must not be asked anything then. */
+function isWritten(entry: UnitEntry): boolean {
+  const before = entry.writer;
+  entry.writer = capture.flashWriter(entry.info.id);
+  if (!before) entry.writtenSince = performance.now();
+  // Another program's restart of the unit is not told to anybody.
+  if (before === "elsewhere" && !entry.writer) expectRestart(entry);
+  return entry.writer !== null;
+}
+
+/** Whether a write to a unit's flash has begun or ended since the last list. */
+export function writersChanged(): boolean {
+  return [...units.values()].some(
+    ({ info, writer = null }) => capture.flashWriter(info.id) !== writer,
+  );
+}
+
+/** A unit found in the middle of a write is listed all the same: nobody may take it for absent. */
+function unasked(id: number): device.Device | null {
+  return capture.flashWriter(id) && new device.Device(manager.ctrl, id, 0);
+}
+
 function publish(): void {
   const payload = {
     recovery: capture.recoveryPresent(),
     available: true as const,
     simulated: capture.isSimulated(),
     legend: capture.optionLegend(),
-    devices: [...units.values()].map((entry) => ({
-      ...entry.info,
-      updating: entry.updating ?? false,
+    devices: [...units.values()].map(({ info, writer }) => ({
+      ...info,
+      updating: Boolean(writer),
+      updatedElsewhere: writer === "elsewhere",
     })),
   };
   post({ kind: "devices", payload });
@@ -143,7 +165,7 @@ function takeBack(entry: UnitEntry): void {
 function isGone(entry: UnitEntry, othersListed: boolean): boolean {
   const now = performance.now();
   if (now < (entry.restartUntil ?? 0)) return true;
-  if (entry.updating && now - (entry.updatingSince ?? 0) < UPDATE_GRACE_MS) return false;
+  if (entry.writer && now - (entry.writtenSince ?? 0) < UPDATE_GRACE_MS) return false;
   if (othersListed) return true;
   // The quick scans for a restarting unit leave the others their full time.
   if (restartExpected() && now - (entry.missedAt ?? -Infinity) < SCAN_MS) return false;
@@ -155,6 +177,7 @@ function isGone(entry: UnitEntry, othersListed: boolean): boolean {
 /** What this process still holds of the unit would be refused to other programs. */
 function drop(entry: UnitEntry): void {
   units.delete(entry.info.id);
+  capture.forgetUnit(entry.info.id);
   tunnelend.shutdown(entry).catch(() => {});
   capturelock.release(entry.info.mac);
 }

@@ -1,6 +1,6 @@
 /**
- * The window's one way to change a unit's features. The unit takes them as a whole block only, so
- * the block is read afresh, the caller changes the fields it owns, and the block goes back.
+ * The window's one way to change a unit's features. The block is read afresh, the caller changes the
+ * fields it owns, and the block goes back beside the one that was read: only the difference counts.
  */
 
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
@@ -27,10 +27,11 @@ async function rewrite(
   id: number,
   apply: (features: DeviceFeatures) => void,
 ): Promise<DeviceFeatures | null> {
-  const features = await kelvane.featuresGet(id);
-  if (!features) return null;
+  const asRead = await kelvane.featuresGet(id);
+  if (!asRead) return null;
+  const features = { ...asRead };
   apply(features);
-  return (await kelvane.featuresSet(id, features)) ? features : null;
+  return (await kelvane.featuresSet(id, features, asRead)) ? features : null;
 }
 
 /** For a page's form over the features that it owns. */

@@ -48,7 +48,7 @@ it("believes the unit before its own memory", async () => {
 
 it("lets two changes at once keep each other's field, and takes silence for a refusal", async () => {
   let held = { Slicing: 0, InlineMode: 0, SlicingLength: 64 } as DeviceFeatures;
-  const featuresSet = vi.fn(async (_: number, block: DeviceFeatures): Promise<boolean | null> => {
+  const featuresSet = vi.fn<typeof kelvane.featuresSet>(async (_, block) => {
     held = { ...block };
     return true;
   });
@@ -64,6 +64,9 @@ it("lets two changes at once keep each other's field, and takes silence for a re
   const both = await Promise.all([set({ Slicing: 1 }), set({ InlineMode: 1 })]);
   await expect(failed).rejects.toThrow("no such field");
   expect(held).toEqual({ Slicing: 1, InlineMode: 1, SlicingLength: 64 });
+  // The block as it was read goes along.
+  const asRead = { Slicing: 0, InlineMode: 0, SlicingLength: 64 };
+  expect(featuresSet.mock.calls[0]).toEqual([0, { ...asRead, Slicing: 1 }, asRead]);
   expect(both[1]).toEqual(held);
 
   featuresSet.mockResolvedValueOnce(null).mockResolvedValueOnce(false);

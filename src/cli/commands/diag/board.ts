@@ -1,3 +1,4 @@
+import { eraseFlash } from "../../../core/flashwrite.ts";
 import * as capture from "../../../main/capture.ts";
 import { brief, failed, refuse, report } from "../../answers.ts";
 import { die, given, inRange, letter, needYes, type Options, ranged } from "../../args.ts";
@@ -76,8 +77,7 @@ export async function flash(call: Call): Promise<Answer> {
   const { kind, name, after } = FLASHES[erased];
   needYes(opts, `erasing the ${name} (${after})`);
   const unit = await pickNamed(call);
-  if (!(await writeFlash(() => capture.flashErase(unit.handle, kind))))
-    return refuse(unit, "flash erase");
+  if (!(await writeFlash(() => eraseFlash(unit.handle, kind)))) return refuse(unit, "flash erase");
   return brief(unit, `${name} erased`, { erased });
 }
 

@@ -1,6 +1,6 @@
 /** The two streams the window lives on: the list of units, and their readings. */
 
-import type { DeviceList, ListedDevice } from "../../../core/shared/devices.ts";
+import { type DeviceList, isUpdatedHere, type ListedDevice } from "../../../core/shared/devices.ts";
 import type { Reading } from "../../../core/shared/reading.ts";
 import { feedCaptureStrip } from "../capturestrip.ts";
 import { learnCapture, loseCapture } from "../diskcapture/control.ts";
@@ -32,7 +32,7 @@ export function takeDevices(list: DeviceList): void {
   const before = shell.devices;
   const onScreen = shell.view === "device" ? listedUnit(shell.deviceId) : null;
   shell.devices = list.devices.map(recordOf);
-  shell.locked = shell.devices.some((device) => device.updating);
+  shell.locked = shell.devices.some(isUpdatedHere);
   for (const device of before) if (!shell.devices.includes(device)) leaveCapture(device);
   for (const { id, mac } of shell.devices) {
     if (!isSameUnit(mac, shell.pageCache.get(id)?.mac)) forget(id);

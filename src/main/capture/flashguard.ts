@@ -1,0 +1,100 @@
+/**
+ * While a unit's flash is written, any other call can leave the unit without firmware. So none gets
+ * through here but the question how far the write is, whichever program writes.
+ */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import { RESULT } from "../../core/shared/results.ts";
+import { takeInTurn, unitLock } from "../../core/unitlock.ts";
+import { macText } from "./convert.ts";
+import { type Functions, type Native, OPTIONAL, REQUIRED } from "./functions.ts";
+
+const lock = unitLock("flash");
+
+/** The library's functions as they are. */
+let library: Functions | undefined;
+
+/** The MACs of the units met, by id. */
+const met = new Map<number, string>();
+
+/** The units whose flash this process writes, by id, with the MAC that their lock was taken for. */
+const writing = new Map<number, string | null>();
+
+/** Who writes the unit's flash: this process or another program; null when nobody does. */
+export function flashWriter(id: number): "here" | "elsewhere" | null {
+  if (writing.has(id)) return "here";
+  // One just met is asked first: its writer may be a program that knows nothing of the lock.
+  if (!met.has(id) && library?.fwUpdateProgress(id, [0]) === RESULT.AGAIN) return "elsewhere";
+  return lock.heldElsewhere(macOf(id)) ? "elsewhere" : null;
+}
+
+/** The same for a unit that another program writes, without an id. */
+export const isFlashLocked = (mac: string): boolean => lock.heldElsewhere(mac);
+
+function macOf(id: number): string | null {
+  const known = met.get(id);
+  if (known !== undefined) return known;
+  const bytes = Buffer.alloc(6);
+  if (library?.getMac(id, bytes) !== 0) return null;
+  const mac = macText(bytes);
+  met.set(id, mac);
+  return mac;
+}
+
+/** The unit has gone, and whatever comes under its id is met anew. */
+export function forgetUnit(id: number): void {
+  met.delete(id);
+}
+
+const TURN_MS = 500;
+/** By then the unit has answered what other programs had begun to ask it. */
+const SETTLE_MS = 250;
+
+/** Has everybody leave the unit alone; false while its flash is being written already. */
+export async function claimFlash(id: number): Promise<boolean> {
+  if (flashWriter(id) !== null) return false;
+  const mac = macOf(id);
+  writing.set(id, mac);
+  if (await takeInTurn(lock, mac, TURN_MS)) {
+    await sleep(SETTLE_MS);
+    return true;
+  }
+  writing.delete(id);
+  return false;
+}
+
+export function releaseFlash(id: number): void {
+  const mac = writing.get(id);
+  if (mac !== undefined) lock.release(mac);
+  writing.delete(id);
+}
+
+/** These write the flash themselves, or ask how far that is. */
+const PASSING: ReadonlySet<string> = new Set<keyof Functions>([
+  "fwUpdateStart",
+  "fwUpdateStartEx",
+  "fwUpdateProgress",
+  "flashErase",
+]);
+
+/** Puts the guarded form of every function that reaches a unit in its place. */
+export function guardFlash(functions: Functions): void {
+  library = { ...functions };
+  const entries = functions as Record<string, Native<unknown[]> | undefined>;
+  for (const [key, [head, first]] of Object.entries({ ...REQUIRED, ...OPTIONAL })) {
+    const call = entries[key];
+    if (call === undefined || first !== "uintptr_t" || PASSING.has(key)) continue;
+    // The one that answers no code answers a mask.
+    entries[key] = guarded(call, head.includes(" ") ? 0 : RESULT.AGAIN);
+  }
+}
+
+function guarded(call: Native<unknown[]>, refusal: number): Native<unknown[]> {
+  const isOpen = ([id]: unknown[]) => flashWriter(id as number) === null;
+  const synchronous = (...args: unknown[]) => (isOpen(args) ? call(...args) : refusal);
+  const async: Native<unknown[]>["async"] = (...args) => {
+    if (isOpen(args)) call.async(...args);
+    else (args.at(-1) as (error: null, result: number) => void)(null, refusal);
+  };
+  return Object.assign(synchronous, { async });
+}
