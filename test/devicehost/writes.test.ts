@@ -50,6 +50,7 @@ describe("a firmware write", () => {
 
   test("has every program leave the unit alone, one that starts in its middle too", async () => {
     simSet("*", "speed", 2);
+    simSet("*", "latency", 13);
     start("tap", "loop");
     await listed(TAP, LOOP);
     const id = host.idOf(TAP);
@@ -74,6 +75,9 @@ describe("a firmware write", () => {
       await soon(async () => expect(await progress()).toMatchObject({ ret: 0 }));
       await soon(() => expect(unitOf(late)).toMatchObject({ updating: false, mac: TAP }));
       expect(simGet("tap", "violations")).toBe("0");
+      // Nothing is concluded from what the unit was not asked.
+      expect(host.readings.filter(({ error }) => error)).toEqual([]);
+      expect(await host.events(id)).toEqual([]);
       simSet("tap", "restart", "same");
       expect(await writer.call({ kind: "dev", id, method: "restart" })).toBe(true);
       await soon(() => expect(unitOf(host)).toMatchObject({ fpga: 495 }));

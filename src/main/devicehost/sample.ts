@@ -4,6 +4,7 @@
  * transactions share one bus.
  */
 
+import { BEING_WRITTEN } from "../../core/flashwrite.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -67,8 +68,15 @@ function sampleUnit(entry: UnitEntry, started: number): void {
   const reading = readUnit(entry, (group) => {
     charge(group);
     if (lapStart - started > GIVE_UP_MS) throw new Error("the unit answers too slowly");
+    if (capture.flashWriter(entry.info.id)) throw new Error(BEING_WRITTEN);
   });
   charge("capture");
+  if (capture.flashWriter(entry.info.id)) {
+    // Half of it are answers that were refused; its events are true.
+    entry.logFresh = [...(reading.log ?? [])];
+    postHeartbeat(entry, { updating: true });
+    return;
+  }
   maybeCableTest(entry, reading).catch(() => {});
   if (isFirst) {
     isFirst = false;

@@ -55,7 +55,11 @@ export function scan(): void {
   for (const entry of units.values()) {
     if (isWritten(entry) || !listed.has(entry.info.id)) continue;
     if (entry.missed > 0) takeBack(entry);
-    else if (tellsMore(entry)) drop(entry);
+    else if (tellsMore(entry)) {
+      drop(entry);
+      // The window keeps a unit's pages by its MAC, and makes them for one that was gone.
+      if (entry.info.mac === null) listed.delete(entry.info.id);
+    }
   }
   for (const id of listed) {
     const found = units.has(id) ? null : (manager.find(id) ?? unasked(id));
