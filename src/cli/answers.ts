@@ -4,8 +4,8 @@ import type { Answer } from "./command.ts";
 import type { UnitDescription } from "./units.ts";
 
 /** How every text about a unit opens. */
-export function unitLine(unit: UnitDescription): string {
-  return `${unit.name} ${unit.mac}`;
+export function unitLine({ name, mac }: UnitDescription): string {
+  return mac === null ? name : `${name} ${mac}`;
 }
 
 /** How every record about a unit opens. */

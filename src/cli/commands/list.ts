@@ -9,7 +9,7 @@ async function list(): Promise<Answer> {
     record: units,
     text: [
       `Found ${units.length} kelvane${units.length === 1 ? "" : "s"}`,
-      ...units.map((unit) => `${unit.index} : ${unit.type} ${unitLine(unit)}`),
+      ...units.map((unit) => `${unit.index} : ${unit.type ?? "?"} ${unitLine(unit)}`),
     ],
   };
 }

@@ -43,11 +43,13 @@ export const header = perLanguage(() => {
   return { root, name, model, links, run };
 });
 
+const WRITTEN = "Another program is writing its firmware: leave it plugged in.";
+
 export function renderHeader(device: DeviceRecord): void {
   const { name, model, links, run } = header();
   setText(name, unitName(device));
   setTip(name, unitName(device));
-  setText(model, device.model || device.name);
+  setText(model, device.updatedElsewhere ? t(WRITTEN) : device.model || device.name);
   const told = linksOf(shell.portNews.get(device.id));
   links.forEach((chip, place) => {
     chip.draw(told[place]);
@@ -147,8 +149,10 @@ function runButton() {
 
       const behind = shortfalls(device).length > 0;
       const busy = asked.has(device.id) || isTurning(device);
-      button.ariaDisabled = String(shell.locked || behind || busy);
-      setTip(button, behind ? t("Update the device first: see the Device page.") : "");
+      const written = !!device.updatedElsewhere;
+      button.ariaDisabled = String(shell.locked || written || behind || busy);
+      const why = behind ? "Update the device first: see the Device page." : "";
+      setTip(button, t(written ? WRITTEN : why));
     },
   };
 }
