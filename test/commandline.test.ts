@@ -228,7 +228,9 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
     // It reads all packets, and fails on half a one.
     const reader = await promisify(execFile)("capinfos", ["-Mcr", "-T", path]);
     expect(Number(reader.stdout.split("\t")[1])).toBeGreaterThan(50);
-    if (code === 0) expect(await tool("mirror stop", units)).toMatchObject({ code: 1 });
+    if (code === 0) {
+      expect((await tool("mirror stop", units)).output).toContain("no mirror was running");
+    }
     return { code, errors };
   };
   const ends = await Promise.all([

@@ -1,5 +1,9 @@
 /** The forms of an answer about a unit. */
 
+import { BEING_WRITTEN } from "../core/flashwrite.ts";
+import { RESULT } from "../core/shared/results.ts";
+import * as capture from "../main/capture.ts";
+import { die } from "./args.ts";
 import type { Answer } from "./command.ts";
 import type { UnitDescription } from "./units.ts";
 
@@ -23,13 +27,46 @@ export function report(unit: UnitDescription, lines: readonly string[], facts: o
   return { record: { ...unitRecord(unit), ...facts }, text: [unitLine(unit), ...lines] };
 }
 
+const GONE = "the device went away";
+
+/** What explains any failure of a unit; undefined when it is there to be asked. */
+export function obstacleOf({ handle }: UnitDescription): string | undefined {
+  if (!capture.deviceIds().includes(handle)) return GONE;
+  return capture.flashWriter(handle) ? BEING_WRITTEN : undefined;
+}
+
 /** The unit has no such thing. */
 export function refuse(unit: UnitDescription, noun: string): Answer {
+  const obstacle = obstacleOf(unit);
+  if (obstacle) return failed(unit, obstacle);
   const reason = `this device has no ${noun}`;
   return { ...brief(unit, reason, { supported: false, reason }), failed: true };
 }
 
 /** The unit could and did not. */
-export function failed(unit: UnitDescription, error: string): Answer {
+export function failed(unit: UnitDescription, what: string): Answer {
+  const error = obstacleOf(unit) ?? what;
   return { ...brief(unit, `Failed: ${error}`, { ok: false, error }), failed: true };
+}
+
+/**
+ * The call just made brought nothing. Only the library knows whether the unit has no such thing or
+ * refused, so this stands right behind the call.
+ */
+export function undone(unit: UnitDescription, noun: string): Answer {
+  const refusal = refusalText();
+  return refusal ? failed(unit, refusal) : refuse(unit, noun);
+}
+
+/** How the call just made was refused; undefined when unit, driver or library know no such call. */
+export function refusalText(): string | undefined {
+  const code = capture.lastCode() ?? RESULT.UNSUPPORTED;
+  if (code === RESULT.NO_DEVICE) return GONE;
+  const isUnknown = code >= 0 || code === RESULT.UNSUPPORTED || code === RESULT.NOT_IMPLEMENTED;
+  return isUnknown ? undefined : `the device refused it (code ${code})`;
+}
+
+/** Ends the run: without this answer of the unit there is nothing to tell. */
+export function unanswered(unit: UnitDescription, question = ""): never {
+  return die(obstacleOf(unit) ?? `the device did not answer${question}`);
 }

@@ -1,5 +1,15 @@
 import { expect, test } from "vitest";
-import { given, hexBytes, inRange, numberOf, onOff, parse, portOf, VALUED } from "./args.ts";
+import {
+  decimalOf,
+  given,
+  hexBytes,
+  inRange,
+  numberOf,
+  onOff,
+  parse,
+  portOf,
+  VALUED,
+} from "./args.ts";
 
 const read = (line: string) => {
   const { words, opts } = parse(line.split(" "));
@@ -47,6 +57,14 @@ test("option values become what they say or nothing", () => {
   expect(() => onOff("maybe")).toThrow('expected on or off, got "maybe"');
   expect(["B", "1", "a", "x"].map((port) => portOf(new Map([["port", port]])))).toEqual([
     1, 1, 0, 0,
+  ]);
+  expect(() => portOf(new Map([["port", "x"]]), true)).toThrow("--port takes A or B");
+  expect(["-2.5", " 1e3 ", "", "1,5", true].map((value) => decimalOf(value as string))).toEqual([
+    -2.5,
+    1000,
+    undefined,
+    undefined,
+    undefined,
   ]);
 });
 

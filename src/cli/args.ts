@@ -136,6 +136,12 @@ export function numberOf(value: OptionValue, wide = false): number | bigint | un
   return wide ? BigInt(text) : Number(text);
 }
 
+/** The number an option holds, with decimals or without; undefined when it holds none. */
+export function decimalOf(value: OptionValue): number | undefined {
+  const text = typeof value === "string" ? value.trim() : "";
+  return text !== "" && Number.isFinite(Number(text)) ? Number(text) : undefined;
+}
+
 /** The text of an option that needs one; undefined when it is absent, bare or empty. */
 export function textOf(opts: Options, name: string): string | undefined {
   const value = opts.get(name);
@@ -176,10 +182,14 @@ export function hexBytes(value: OptionValue): Buffer | undefined {
   return /^(?:[\da-f]{2})+$/i.test(digits) ? Buffer.from(digits, "hex") : undefined;
 }
 
-/** 0 for port A, 1 for port B. */
-export function portOf(opts: Options): 0 | 1 {
-  const port = opts.get("port");
-  return typeof port === "string" && ["b", "1"].includes(port.toLowerCase()) ? 1 : 0;
+/**
+ * 0 for port A, 1 for port B. Reading takes port A for whatever else stands there; a command that
+ * writes refuses it.
+ */
+export function portOf(opts: Options, writes = false): 0 | 1 {
+  const port = (textOf(opts, "port") ?? "a").toLowerCase();
+  if (writes && !["a", "b", "0", "1"].includes(port)) return die("--port takes A or B");
+  return port === "b" || port === "1" ? 1 : 0;
 }
 
 export function letter(port: number): "A" | "B" {

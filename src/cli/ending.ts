@@ -13,18 +13,28 @@ const told = new AbortController();
 /** Aborted, with an `EndReason`, when the run is to end. */
 export const ending: AbortSignal = told.signal;
 
-let flashIsWritten = false;
-let endsLater: EndReason | undefined;
+/**
+ * One interrupt can arrive several times, from the terminal and through npm. One that comes later
+ * than this is the user's next, who gives up on an ending that hangs.
+ */
+const PATIENCE_MS = 1000;
+let toldAt = 0;
+
+/** A flash that is being written, and why the run is to end behind it. */
+let flash: { endsBehind?: EndReason } | undefined;
 
 export function end(why: EndReason): void {
-  if (!flashIsWritten) {
+  if (flash) {
+    if (why === "interrupted" && flash.endsBehind !== why) {
+      process.stderr.write("the flash is being written: this ends by itself, do not unplug\n");
+    }
+    flash.endsBehind = why;
+  } else if (!ending.aborted) {
+    toldAt = performance.now();
     told.abort(why);
-    return;
+  } else if (why === "interrupted" && performance.now() - toldAt > PATIENCE_MS) {
+    process.exit(1);
   }
-  if (why === "interrupted" && endsLater !== why) {
-    process.stderr.write("the flash is being written: this ends by itself, do not unplug\n");
-  }
-  endsLater ??= why;
 }
 
 /**
@@ -34,12 +44,13 @@ export function end(why: EndReason): void {
 export async function writeFlash<Result>(write: () => Promise<Result>): Promise<Result> {
   // Lets in what came while the library held the thread.
   await sleep(0);
-  flashIsWritten = true;
+  const written: typeof flash = {};
+  flash = written;
   try {
     return await write();
   } finally {
-    flashIsWritten = false;
-    if (endsLater) told.abort(endsLater);
+    flash = undefined;
+    if (written.endsBehind) end(written.endsBehind);
   }
 }
 

@@ -5,13 +5,14 @@
 
 import type { DeviceFeatures } from "../core/shared/unitrecords.ts";
 import * as capture from "../main/capture.ts";
-import { die, type Options, onOff } from "./args.ts";
+import { unanswered } from "./answers.ts";
+import { type Options, onOff } from "./args.ts";
 import { has, type UnitDescription } from "./units.ts";
 
 export type FeatureField = keyof DeviceFeatures;
 
 export function featuresOf(unit: UnitDescription): DeviceFeatures {
-  return capture.featuresGet(unit.handle) ?? die("the device did not answer for its features");
+  return capture.featuresGet(unit.handle) ?? unanswered(unit, " for its features");
 }
 
 /** Sets the fields whose switches were given, and answers these as "switch=on" or "switch=off". */

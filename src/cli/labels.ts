@@ -8,6 +8,8 @@ export interface Vocabulary {
   readonly labels?: Readonly<Record<string, string>>;
   /** Words of the fields that hold an enumeration. */
   readonly words?: Readonly<Record<string, Words>>;
+  /** Fields whose numbers are no amounts. */
+  readonly plain?: readonly string[];
   /** Words of all the other fields. */
   readonly otherWords?: Words;
 }
@@ -59,6 +61,7 @@ export const TIMING: Vocabulary = {
     timeSource: "Time information source",
     gpsTime: "Current GPS Time",
   },
+  plain: ["year"],
   words: {
     boardState: { 0: "Available", 1: "Absent", 2: "Locked" },
     fix: { 0: "NoFix", 1: "2DFix", 2: "3DFix" },
@@ -96,6 +99,7 @@ export function labelOf(vocabulary: Vocabulary, field: string): string {
 }
 
 export function wordFor(vocabulary: Vocabulary, field: string, value: unknown): string | undefined {
+  if (vocabulary.plain?.includes(field)) return String(value);
   const words = vocabulary.words?.[field] ?? vocabulary.otherWords;
   return typeof value === "number" ? words?.[value] : undefined;
 }

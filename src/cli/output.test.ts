@@ -23,12 +23,16 @@ test("a dump shows addresses, bytes and characters", () => {
 });
 
 test("a JSON answer writes 64-bit integers and bytes as texts", () => {
-  const record = { mask: 2n ** 63n, data: Buffer.of(0, 255), none: null, list: [1n] };
+  const record = {
+    ...{ mask: 2n ** 63n, data: Buffer.of(0, 255), none: null, list: [1n] },
+    figures: [5.199999999999999, 0.012345678901234, 2 ** 53 - 1],
+  };
   expect(JSON.parse(jsonText(record))).toEqual({
     mask: "9223372036854775808",
     data: "00ff",
     none: null,
     list: ["1"],
+    figures: [5.2, 0.012345678901234, 2 ** 53 - 1],
   });
 });
 
@@ -58,12 +62,13 @@ test("a record prints field by field, with the words of its values", () => {
     "\tLast direct capture error : Again",
   ]);
   expect(render(DISK_CAPTURE, { error: -99 })).toEqual(["\tLast direct capture error : -99"]);
-  const timing = { boardState: 2, deviation: 12.3456, gpsTime: { hour: 5 } };
+  const timing = { boardState: 2, deviation: 12.3456, gpsTime: { hour: 5, year: 2026 } };
   expect(render(TIMING, timing)).toEqual([
     "\tTiming board state : Locked",
     "\tDeviation : 12.346",
     "\tCurrent GPS Time :",
     "\t\tHour : 5",
+    "\t\tYear : 2026",
   ]);
   expect(render({}, { ports: [{ state: 3 }, { state: 4 }] })).toEqual([
     "\tPorts :",

@@ -2,8 +2,8 @@
 
 import type { PerPort } from "../core/shared/reading.ts";
 import * as capture from "../main/capture.ts";
-import { refuse, report } from "./answers.ts";
-import { die, letter, portOf } from "./args.ts";
+import { refuse, report, unanswered } from "./answers.ts";
+import { letter, portOf } from "./args.ts";
 import type { Answer, Call, Command } from "./command.ts";
 import {
   CABLE_DIAGNOSTICS,
@@ -88,7 +88,7 @@ async function run(reader: StructureReader, { opts }: Call): Promise<Answer> {
     port: letter(port),
     record: all[port],
   }));
-  if (!ports.some((port) => port.record)) return die("the device did not answer");
+  if (!ports.some((port) => port.record)) return unanswered(unit);
   const lines = ports.flatMap(({ port, record }) => [
     `Port ${port}:`,
     ...(record ? render(reader.vocabulary, record) : ["\tno answer"]),

@@ -1,7 +1,9 @@
 /** A unit's stream written to a file for a while. */
 
-import { type FileHandle, open } from "node:fs/promises";
+import { open } from "node:fs/promises";
+import { messageOf } from "../core/shared/failure.ts";
 import { brief } from "./answers.ts";
+import { die, type Options, textOf } from "./args.ts";
 import type { Answer } from "./command.ts";
 import { ending, pause } from "./ending.ts";
 import type { UnitDescription } from "./units.ts";
@@ -15,9 +17,10 @@ export interface Stream {
   whole?(bytes: Buffer): number;
 }
 
-/** Opens a file for a stream to come. What it holds stays until there is one. */
-export function openOutput(path: string): Promise<FileHandle> {
-  return open(path, "a");
+/** The file that `--file` names; "-" is the input of other commands. */
+export function outputOf(opts: Options, example: string): string {
+  const path = textOf(opts, "file") ?? die(`--file ${example} is required`);
+  return path === "-" ? die('--file takes a file here, not "-"') : path;
 }
 
 const EMPTY_WAIT_MS = 10;
@@ -25,33 +28,38 @@ const EMPTY_WAIT_MS = 10;
 /** Copies until the time is over, the run is to end, or the unit has no more to say. */
 export async function copyStream(
   unit: UnitDescription,
-  { file, path, seconds }: { file: FileHandle; path: string; seconds: number },
+  { path, seconds }: { path: string; seconds: number },
   { read, head, whole = (bytes) => bytes.length }: Stream,
 ): Promise<Answer> {
+  const file = await open(path, "w").catch((failure) => unwritable(path, failure));
   const start = performance.now();
   const end = start + seconds * 1000;
-  // A pipe has no size, and nothing to drop.
-  if ((await file.stat()).size > 0) await file.truncate();
   let bytes = 0;
+  let cut = false;
   const write = async (piece: Buffer) => {
     await file.appendFile(piece);
     bytes += piece.length;
   };
-  if (head) await write(head);
-  let rest: Buffer = Buffer.alloc(0);
-  let cut = false;
-  while (!cut && !ending.aborted && performance.now() < end) {
-    const piece = read();
-    if (piece === null) {
-      cut = true;
-    } else if (piece.length === 0) {
-      await pause(EMPTY_WAIT_MS);
-    } else {
-      const waiting = rest.length > 0 ? Buffer.concat([rest, piece]) : piece;
-      const length = whole(waiting);
-      await write(waiting.subarray(0, length));
-      rest = waiting.subarray(length);
+  try {
+    if (head) await write(head);
+    let rest: Buffer = Buffer.alloc(0);
+    while (!cut && !ending.aborted && performance.now() < end) {
+      const piece = read();
+      if (piece === null) {
+        cut = true;
+      } else if (piece.length === 0) {
+        await pause(EMPTY_WAIT_MS);
+      } else {
+        const waiting = rest.length > 0 ? Buffer.concat([rest, piece]) : piece;
+        const length = whole(waiting);
+        await write(waiting.subarray(0, length));
+        rest = waiting.subarray(length);
+      }
     }
+  } catch (failure) {
+    unwritable(path, failure);
+  } finally {
+    await file.close();
   }
 
   const elapsed = Math.round((performance.now() - start) / 100) / 10;
@@ -59,4 +67,10 @@ export async function copyStream(
   if (cut) process.stderr.write(`the stream ended early, after ${took} s\n`);
   const what = `${bytes} bytes written to ${path} in ${took} s`;
   return { ...brief(unit, what, { file: path, bytes, seconds: took }), failed: cut };
+}
+
+function unwritable(path: string, failure: unknown): never {
+  // Behind the comma stands what was called, and for what.
+  const [reason] = messageOf(failure).split(",");
+  return die(`cannot write ${path}: ${reason}`);
 }

@@ -1,7 +1,7 @@
 import { writeFeatures } from "../../core/featurewrite.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
-import { brief, failed, refuse, report } from "../answers.ts";
+import { brief, failed, report, undone } from "../answers.ts";
 import { die, given, inRange, type Options } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { type FeatureField, featuresOf, ppsSteps, stateWord, turn } from "../featureblock.ts";
@@ -89,7 +89,7 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
     `antennadelay takes a delay of 0 to ${LONGEST} ns`,
   );
   if (delay !== undefined && capture.antennaDelay(unit.handle) === null) {
-    return refuse(unit, "GPS antenna delay (GPS receiver, SW firmware 0.2.5.14)");
+    return undone(unit, "GPS antenna delay (GPS receiver, SW firmware 0.2.5.14)");
   }
   const saved = given(opts, "save");
   if (changes.length === 0 && delay === undefined && !saved) return die("nothing to set");

@@ -99,6 +99,7 @@ async function recovery({ words: [word = "status", image] }: Call): Promise<Answ
   }
   if (word !== "boot") return die("recovery: status, or boot <image>");
   if (!image) return die("give the SW firmware image (or an update file)");
+  if (!existsSync(image)) return die(`cannot open ${image}`);
   if (!waiting) return { record: { waiting }, text: [NONE_WAITING], failed: true };
 
   const code = await withPlainImage(image, capture.recoveryBoot);

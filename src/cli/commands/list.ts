@@ -1,5 +1,5 @@
 import * as capture from "../../main/capture.ts";
-import { unitLine, unitRecord } from "../answers.ts";
+import { obstacleOf, unitLine, unitRecord } from "../answers.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { devices, pick } from "../units.ts";
 
@@ -19,7 +19,9 @@ async function restart({ opts }: Call): Promise<Answer> {
   const restarted = capture.restartDevice(unit.handle);
   return {
     record: { ...unitRecord(unit), restarted },
-    text: [restarted ? `${unitLine(unit)}: restarting` : "the device refused it"],
+    text: [
+      restarted ? `${unitLine(unit)}: restarting` : (obstacleOf(unit) ?? "the device refused it"),
+    ],
     failed: !restarted,
   };
 }

@@ -1,5 +1,5 @@
 import * as capture from "../../main/capture.ts";
-import { brief, unitLine } from "../answers.ts";
+import { brief, obstacleOf, unitLine } from "../answers.ts";
 import { die, textOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { pick } from "../units.ts";
@@ -34,10 +34,11 @@ async function metadata({ opts, words: [word = "set"] }: Call): Promise<Answer> 
     portB: text("portb"),
   };
   if (!capture.captureMetadataSet(unit.handle, texts)) {
-    const error =
+    const refusal =
       process.platform === "win32"
         ? "the driver refused the capture metadata"
         : "this platform has no capture metadata (the Windows driver writes it)";
+    const error = obstacleOf(unit) ?? refusal;
     return { ...brief(unit, error, { ok: false, error }), failed: true };
   }
   const what = "capture metadata set: every capture file opened from now on carries it";

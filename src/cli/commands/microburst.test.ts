@@ -73,6 +73,6 @@ test("a unit that goes away ends the wait for its seconds", async () => {
   setTimeout(() => simUnplug("tap"), 100);
   expect(await waiting).toEqual({
     code: 1,
-    output: `${TAP}: this device has no microburst detector (10G family)\n`,
+    output: `${TAP}: Failed: the device went away\n`,
   });
 });

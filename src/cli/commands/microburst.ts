@@ -1,7 +1,7 @@
 import type { BurstEvent, SenderRow } from "../../core/shared/microburst.ts";
 import * as capture from "../../main/capture.ts";
 import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS } from "../../main/device/detector.ts";
-import { brief, failed, refuse, report } from "../answers.ts";
+import { brief, failed, report, undone } from "../answers.ts";
 import { countOf, die, given, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { microseconds } from "../detectorclock.ts";
@@ -25,15 +25,15 @@ const VERBS = new Map<string, Verb>([
 async function microburst({ opts, words: [word = "status"] }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const verb = VERBS.get(word);
-  return verb
-    ? verb(unit, portOf(opts), opts)
-    : die("microburst: status, summary, sources, events, enable or disable");
+  if (!verb) return die("microburst: status, summary, sources, events, enable or disable");
+  const writes = word === "enable" || word === "disable" || given(opts, "clear");
+  return verb(unit, portOf(opts, writes), opts);
 }
 
-const noDetector = (unit: UnitDescription) => refuse(unit, "microburst detector (10G family)");
+const noDetector = (unit: UnitDescription) => undone(unit, "microburst detector (10G family)");
 
 const noSenders = (unit: UnitDescription) =>
-  refuse(unit, "sender table of the past seconds (SW firmware 0.2.4.8, HW firmware 0386)");
+  undone(unit, "sender table of the past seconds (SW firmware 0.2.4.8, HW firmware 0386)");
 
 const us = (clocks: number) => fixed(microseconds(clocks), 1);
 

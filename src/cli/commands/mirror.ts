@@ -1,55 +1,55 @@
+import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
-import { brief, failed, refuse } from "../answers.ts";
-import { countOf, die, type Options, textOf } from "../args.ts";
+import { brief, failed, refuse, undone } from "../answers.ts";
+import { countOf, type Options } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { copyStream, openOutput } from "../streamcopy.ts";
+import { copyStream, outputOf } from "../streamcopy.ts";
 import { pick, type UnitDescription } from "../units.ts";
 
 const DEFAULT_SECONDS = 5;
 
 async function mirror({ opts, words: [word = "get"] }: Call): Promise<Answer> {
   const unit = await pick(opts);
-  if (word === "stop") {
-    return capture.mirrorStop(unit.handle)
-      ? brief(unit, "mirror stopped", { stopped: true })
-      : noMirror(unit);
-  }
+  if (word === "stop") return stop(unit);
   if (word !== "start") return record(unit, opts);
   const next = "'mirror get --file <out.pcapng>' reads it, 'mirror stop' ends it";
   return start(unit) ?? brief(unit, `mirror started: ${next}`, { started: true });
 }
 
-const noMirror = (unit: UnitDescription) => refuse(unit, "mirror (driver 1.4.21 or later)");
+const NOUN = "mirror (driver 1.4.21 or later)";
+
+function stop(unit: UnitDescription): Answer {
+  if (capture.mirrorStop(unit.handle)) return brief(unit, "mirror stopped", { stopped: true });
+  return capture.lastCode() === RESULT.NOT_STARTED
+    ? brief(unit, "no mirror was running", { stopped: false })
+    : undone(unit, NOUN);
+}
 
 /** Starts the mirror, or answers why not. */
 function start(unit: UnitDescription): Answer | null {
   const started = capture.mirrorStart(unit.handle);
-  if (started === "unsupported") return noMirror(unit);
+  if (started === "unsupported") return refuse(unit, NOUN);
   return started ? null : failed(unit, "a memory capture holds the stream");
 }
 
 async function record(unit: UnitDescription, opts: Options): Promise<Answer> {
-  const path = textOf(opts, "file") ?? die("--file <out.pcapng> is required");
+  const path = outputOf(opts, "<out.pcapng>");
   const seconds = countOf(opts, "seconds", DEFAULT_SECONDS);
-  const file = await openOutput(path);
+  // Before the file, which stays as it is when there is nothing to write.
+  const refusal = start(unit);
+  if (refusal) return refusal;
   try {
-    const refusal = start(unit);
-    if (refusal) return refusal;
-    try {
-      return await copyStream(
-        unit,
-        { file, path, seconds },
-        {
-          head: capture.memHeader(unit.handle),
-          read: () => capture.memGet(unit.handle),
-          whole: wholeBlocks,
-        },
-      );
-    } finally {
-      capture.mirrorStop(unit.handle);
-    }
+    return await copyStream(
+      unit,
+      { path, seconds },
+      {
+        head: capture.memHeader(unit.handle),
+        read: () => capture.memGet(unit.handle),
+        whole: wholeBlocks,
+      },
+    );
   } finally {
-    await file.close();
+    capture.mirrorStop(unit.handle);
   }
 }
 

@@ -1,5 +1,5 @@
 import * as capture from "../../main/capture.ts";
-import { refuse, report } from "../answers.ts";
+import { report, undone } from "../answers.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { rateWord } from "../labels.ts";
@@ -10,12 +10,12 @@ async function rawframe({ opts, words: [word = "show"] }: Call): Promise<Answer>
   const noun = "raw frame capture";
   const unit = await pick(opts);
   if (word === "on" || word === "off") {
-    if (!capture.rawFrameSet(unit.handle, word === "on")) return refuse(unit, noun);
+    if (!capture.rawFrameSet(unit.handle, word === "on")) return undone(unit, noun);
   } else if (word !== "show") {
     return die("rawframe: show, on or off");
   }
   const rawFrame = capture.rawFrameGet(unit.handle);
-  if (rawFrame === null) return refuse(unit, noun);
+  if (rawFrame === null) return undone(unit, noun);
   const state = rawFrame ? "on (preamble and FCS kept, until changed or power-cycled)" : "off";
   return report(unit, [`Raw frame capture : ${state}`], { rawFrame });
 }
@@ -23,19 +23,19 @@ async function rawframe({ opts, words: [word = "show"] }: Call): Promise<Answer>
 async function speedmode({ opts, words: [word = "show", value] }: Call): Promise<Answer> {
   const noun = "speed mode (10G family only)";
   const unit = await pick(opts);
-  const port = opts.has("port") ? portOf(opts) : undefined;
+  const port = opts.has("port") ? portOf(opts, word === "set") : undefined;
   if (word === "set") {
     const oneGig = isOneGig(opts.get("mode") ?? value);
     const set =
       port === undefined
         ? capture.setSpeedMode10GAll(unit.handle, oneGig)
         : capture.setSpeedMode10G(unit.handle, port, oneGig);
-    if (!set) return refuse(unit, noun);
+    if (!set) return undone(unit, noun);
   } else if (word !== "show") {
     return die("speedmode: show, or set [--port A|B] <1g|10g>");
   }
   const rates = cageRates(unit.handle);
-  if (!rates) return refuse(unit, noun);
+  if (!rates) return undone(unit, noun);
   const lines = rates.map((oneGig, index) => `Port ${letter(index)}: ${rateWord(oneGig)}`);
   if (word === "set") {
     const where = port === undefined ? "both ports" : `port ${letter(port)}`;
@@ -71,12 +71,12 @@ async function mode({ opts, words: [word = "show", value] }: Call): Promise<Answ
   if (word === "set") {
     const wanted = MODES.indexOf(String(opts.get("mode") ?? value));
     if (wanted < 0) return die("give the mode: mode set --mode capture|generator");
-    if (!capture.setTrafficMode(unit.handle, wanted, BOTH_ENGINES)) return refuse(unit, noun);
+    if (!capture.setTrafficMode(unit.handle, wanted, BOTH_ENGINES)) return undone(unit, noun);
   } else if (word !== "show") {
     return die("mode: show, or set --mode capture|generator");
   }
   const now = capture.trafficMode(unit.handle);
-  if (!now) return refuse(unit, noun);
+  if (!now) return undone(unit, noun);
   const known = MODES[now.mode];
   const enables = `function enable mask 0x${hex2(now.mask)}`;
   return report(unit, [`Traffic mode: ${known ?? "?"} (${enables})`], {

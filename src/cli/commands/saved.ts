@@ -1,6 +1,6 @@
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
-import { refuse, report } from "../answers.ts";
+import { report, undone } from "../answers.ts";
 import { die } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { type FeatureField, stateWord } from "../featureblock.ts";
@@ -35,7 +35,7 @@ async function saved({ opts, words }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const kept = capture.savedFeaturesGet(unit.handle);
   if (!kept) {
-    return refuse(unit, "saved configuration to read back (SW firmware 0.2.5.5 or later)");
+    return undone(unit, "saved configuration to read back (SW firmware 0.2.5.5 or later)");
   }
   const now = capture.featuresGet(unit.handle) ?? kept;
   const parts = [

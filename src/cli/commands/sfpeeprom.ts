@@ -31,7 +31,7 @@ async function sfpeeprom(call: Call): Promise<Answer> {
   const writes = word === "write" || (word === "fixchecksums" && given(opts, "write"));
   const unit = await (writes ? pickNamed(call) : pick(opts));
   if (!has(unit, "sfp")) return refuse(unit, "SFP module EEPROM (10G family)");
-  const port = portOf(opts);
+  const port = portOf(opts, writes || word === "password");
   const cage = capture.linkStatus(unit.handle)?.sfp?.[port];
   if (cage?.present === false && word !== "password") {
     const facts = { port: letter(port), module: false };

@@ -4,8 +4,16 @@ import type { CapabilityEntry } from "../../core/shared/devices.ts";
 import { fpgaText } from "../../core/shared/versions.ts";
 import * as capture from "../../main/capture.ts";
 import { ControlDevice } from "../../main/device/driver/control.ts";
-import { failed, refuse, report, unitLine, unitRecord } from "../answers.ts";
-import { die, letter } from "../args.ts";
+import {
+  failed,
+  refusalText,
+  refuse,
+  report,
+  unanswered,
+  unitLine,
+  unitRecord,
+} from "../answers.ts";
+import { letter } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { rateWord } from "../labels.ts";
 import { hex2, hex4, num } from "../output.ts";
@@ -83,7 +91,7 @@ const SPEED = ["10 Mb/s", "100 Mb/s", "1 Gb/s", "10 Gb/s"];
 async function portstatus({ opts }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const status = capture.linkStatus(unit.handle);
-  if (!status) return die("the device did not answer for its link status");
+  if (!status) return unanswered(unit, " for its link status");
   const ports = status.rj45?.map(copperPort) ?? (status.sfp && cages(unit.handle, status.sfp));
   if (!ports) return refuse(unit, "port status");
   return report(
@@ -124,7 +132,7 @@ async function statistics({ opts }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const control = new ControlDevice();
   const counters = control.counters(unit.handle);
-  if (!counters) return die("the device did not answer for its statistics");
+  if (!counters) return unanswered(unit, " for its statistics");
   const softwareDropped = control.dropped(unit.handle);
   const at = (slot: number) => counters[slot] ?? 0;
   const ports = PORT_SLOTS.map((slots, port) => ({
@@ -158,7 +166,7 @@ async function capturestate({ opts }: Call): Promise<Answer> {
   const state = capture.captureState(unit.handle);
   if (!state) {
     const newer = "1.4.36 / 1.13.2 / macOS 2.3.1.0 and newer can";
-    return failed(unit, `this driver cannot say (${newer})`);
+    return failed(unit, refusalText() ?? `this driver cannot say (${newer})`);
   }
   const { kind, running, statsValid, startMs, atMs, sync, received, dropped, accepted } = state;
   const text = [`${unitLine(unit)}: ${CAPTURE_KINDS[kind]}`];

@@ -1,7 +1,7 @@
 import { writeFeatures } from "../../core/featurewrite.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed, refuse } from "../answers.ts";
-import { die, type Options } from "../args.ts";
+import { decimalOf, die, type Options } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { featuresOf, ppsSteps, turn } from "../featureblock.ts";
 import { fixed } from "../output.ts";
@@ -68,8 +68,8 @@ async function config(unit: UnitDescription, opts: Options): Promise<Answer> {
   if (compensation !== undefined) {
     const { size, most } = ppsSteps(unit);
     // Always a delay, with or without its sign.
-    const steps = Math.round(Math.abs(realOf(compensation)) / size);
-    if (!(steps <= most)) {
+    const steps = Math.round(Math.abs(decimalOf(compensation) ?? Infinity) / size);
+    if (steps > most) {
       const range = `0 to -${fixed(most * size, 1)} ns, in steps of ${fixed(size, 4)} ns`;
       return die(`Invalid PPS compensation: this device takes ${range}`);
     }
@@ -81,11 +81,6 @@ async function config(unit: UnitDescription, opts: Options): Promise<Answer> {
   return (await writeFeatures(unit, block, asRead))
     ? brief(unit, `${changes.join(", ")} (timing save keeps it)`, { set: changes })
     : failed(unit, "the device refused the timing configuration");
-}
-
-/** The number that a text holds, with decimals or without; NaN when it holds none. */
-function realOf(value: string | true): number {
-  return value === true || value.trim() === "" ? Number.NaN : Number(value);
 }
 
 export const commands: Commands = { timing };

@@ -1,5 +1,5 @@
 import * as capture from "../../main/capture.ts";
-import { failed, refuse, report } from "../answers.ts";
+import { failed, report, undone } from "../answers.ts";
 import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { pick, type UnitDescription } from "../units.ts";
@@ -13,7 +13,7 @@ async function tunnel({ opts, words: [word, address] }: Call): Promise<Answer> {
   // The endpoint that a program runs for the unit, with its watch of the traffic.
   if (verb === "serve") return die("tunnel serve: not in this build yet");
   const unit = await pick(opts);
-  const port = portOf(opts);
+  const port = portOf(opts, verb !== "show");
   if (verb === "endpoint") return setEndpoint(unit, port, address, opts);
   if (verb === "cut") return setCut(unit, port, opts);
   if (verb !== "show") return die(USAGE);
@@ -21,7 +21,7 @@ async function tunnel({ opts, words: [word, address] }: Call): Promise<Answer> {
 }
 
 const noTunnel = (unit: UnitDescription) =>
-  refuse(unit, "tunnel termination (10G family, SW firmware 0.2.5.6, HW firmware 0448/0449)");
+  undone(unit, "tunnel termination (10G family, SW firmware 0.2.5.6, HW firmware 0448/0449)");
 
 const ADDRESS = /^(\d+)\.(\d+)\.(\d+)\.(\d+)(?:\/\d+)?$/;
 
@@ -44,7 +44,9 @@ function setEndpoint(
   const vlan = inRange(opts, "vlan", 0, 4094) ?? 0;
   const set = capture.tunnelEndpointSet(unit.handle, port, on, address, vlan);
   if (set === null) return noTunnel(unit);
-  return set ? show(unit, [port]) : failed(unit, "the device refused the tunnel endpoint");
+  // One that cannot run the endpoint takes the call all the same.
+  const runs = set && (!on || capture.tunnelEndpointGet(unit.handle, port)?.enabled !== false);
+  return runs ? show(unit, [port]) : failed(unit, "the device refused the tunnel endpoint");
 }
 
 const MOST_RULES = 16;

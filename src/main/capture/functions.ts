@@ -350,9 +350,25 @@ function bound(library: LibraryHandle, [head, ...parameters]: Signature): Native
     declared ??= library.func(name, nativeType(result), parameters.map(parameterType));
     return declared;
   };
-  return Object.assign((...args: unknown[]) => call()(...args), {
-    async: (...args: unknown[]) => call().async(...args),
+  return Object.assign((...args: unknown[]) => noted(call()(...args)), {
+    async: (...all: unknown[]) => {
+      const done = all.at(-1) as (error: Error | null, result: unknown) => void;
+      call().async(...all.slice(0, -1), (error: Error | null, result: unknown) =>
+        done(error, noted(result)),
+      );
+    },
   });
+}
+
+/**
+ * The code of the last call, for whoever has to say why a wrapper came back with nothing. There is
+ * none when the library lacks the function.
+ */
+export const last: { code?: unknown } = {};
+
+function noted(result: unknown): unknown {
+  last.code = result;
+  return result;
 }
 
 /** The same for functions that an older library lacks: all of the table or nothing. */

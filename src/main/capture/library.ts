@@ -11,6 +11,7 @@ import {
   declareFunctions,
   declareIfPresent,
   type Functions,
+  last,
   NAMING,
   type NamingFunctions,
   type Native,
@@ -117,7 +118,13 @@ export function ensureInit(): boolean {
 
 /** The functions of the initialised library, for a wrapper to call. */
 export function api(): Functions | undefined {
+  last.code = undefined;
   return ensureInit() ? fn : undefined;
+}
+
+/** The library's code for the call that was made last; undefined when it lacks the function. */
+export function lastCode(): number | undefined {
+  return typeof last.code === "number" ? last.code : undefined;
 }
 
 /** Runs a call that blocks for long on a worker thread; undefined when it cannot be made. */

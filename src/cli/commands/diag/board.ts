@@ -1,7 +1,7 @@
 import { eraseFlash } from "../../../core/flashwrite.ts";
 import * as capture from "../../../main/capture.ts";
-import { brief, failed, refuse, report } from "../../answers.ts";
-import { die, given, inRange, letter, needYes, type Options, ranged } from "../../args.ts";
+import { brief, failed, refuse, report, undone } from "../../answers.ts";
+import { die, given, inRange, letter, needYes, type Options, portOf, ranged } from "../../args.ts";
 import type { Answer, Call } from "../../command.ts";
 import { writeFlash } from "../../ending.ts";
 import { hex, hex4 } from "../../output.ts";
@@ -19,16 +19,16 @@ const TX_OVERFLOW = 0x200;
 export function rgmii(unit: UnitDescription, opts: Options, [verb]: Words): Answer {
   if (unit.type !== SINGLE_PAIR) return refuse(unit, "RGMII tuning (SPE only)");
   if (verb === "set") {
-    const port = ["a", "b"].indexOf(String(opts.get("port")).toLowerCase());
+    const where = opts.get("port") ?? "both";
+    const port = where === "both" ? BOTH_PORTS : portOf(opts, true);
     const flags = inRange(opts, "flags", 0, WORD_MAX) ?? 0;
     needYes(opts, "RGMII tuning of the PHYs");
-    const where = port < 0 ? BOTH_PORTS : port;
-    if (!capture.setRgmiiTuning(unit.handle, where, flags, !given(opts, "release"))) {
+    if (!capture.setRgmiiTuning(unit.handle, port, flags, !given(opts, "release"))) {
       return failed(unit, "the device refused the RGMII tuning");
     }
   }
   const words = capture.rgmiiStatus(unit.handle);
-  if (!words) return refuse(unit, "RGMII status (SPE only)");
+  if (!words) return undone(unit, "RGMII status (SPE only)");
   const ports = [0, 1].map((port) => {
     const [macCfg1 = 0, macCfg2 = 0] = words.slice(2 * port);
     const txUnderflow = (macCfg2 & TX_UNDERFLOW) !== 0;
@@ -48,7 +48,7 @@ export function boardsetup(unit: UnitDescription, opts: Options, [bits, under]: 
   const value = ranged(bits, 0, WORD_MAX, "give <value> <mask>");
   const mask = ranged(under, 0, WORD_MAX, "give <value> <mask>");
   needYes(opts, "rewriting the line-path setup (relay, switches, PHY reset)");
-  if (!capture.setBoardSetup(unit.handle, value, mask)) return refuse(unit, "board setup");
+  if (!capture.setBoardSetup(unit.handle, value, mask)) return undone(unit, "board setup");
   const what = `board setup 0x${hex(value, 1)} under mask 0x${hex(mask, 1)} written (volatile)`;
   return brief(unit, what, { value, mask });
 }
@@ -77,7 +77,7 @@ export async function flash(call: Call): Promise<Answer> {
   const { kind, name, after } = FLASHES[erased];
   needYes(opts, `erasing the ${name} (${after})`);
   const unit = await pickNamed(call);
-  if (!(await writeFlash(() => eraseFlash(unit.handle, kind)))) return refuse(unit, "flash erase");
+  if (!(await writeFlash(() => eraseFlash(unit.handle, kind)))) return undone(unit, "flash erase");
   return brief(unit, `${name} erased`, { erased });
 }
 

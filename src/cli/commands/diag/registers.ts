@@ -1,7 +1,7 @@
 /** The registers of the FPGA and of the transceivers, and the USB controller's command channel. */
 
 import * as capture from "../../../main/capture.ts";
-import { brief, failed, refuse, report } from "../../answers.ts";
+import { brief, failed, report, undone } from "../../answers.ts";
 import {
   die,
   hexBytes,
@@ -67,13 +67,13 @@ function bytesWritten(unit: UnitDescription, done: boolean, { length }: Buffer):
 const LAST_DRP_ADDRESS = 0x1ff;
 
 export function gtdrp(unit: UnitDescription, opts: Options, [where, data]: Words): Answer {
-  const port = portOf(opts);
   const address = ranged(where, 0, LAST_DRP_ADDRESS, "give the 9-bit DRP address");
   const written = data !== undefined;
+  const port = portOf(opts, written);
   const wanted = written ? ranged(data, 0, 0xffff, "the value is 16 bits") : 0;
   if (written) needYes(opts, "a transceiver DRP write");
   const done = capture.gtDrp(unit.handle, port, address, written, wanted);
-  if (!done) return refuse(unit, "transceiver DRP (10G family)");
+  if (!done) return undone(unit, "transceiver DRP (10G family)");
   if (done.timeout) return failed(unit, "the DRP bridge timed out");
   const value = written ? wanted : done.data;
   const what = `DRP 0x${hex(address, 3)} ${written ? "<-" : "="} 0x${hex4(value)}`;
