@@ -130,10 +130,9 @@ function cages(handle: number, status: readonly capture.SfpPort[]) {
 
 async function statistics({ opts }: Call): Promise<Answer> {
   const unit = await pick(opts);
-  const control = new ControlDevice();
-  const counters = control.counters(unit.handle);
-  if (!counters) return unanswered(unit, " for its statistics");
-  const softwareDropped = control.dropped(unit.handle);
+  const bank = new ControlDevice().counters(unit.handle);
+  if (!bank) return unanswered(unit, " for its statistics");
+  const { counters, dropped: softwareDropped } = bank;
   const at = (slot: number) => counters[slot] ?? 0;
   const ports = PORT_SLOTS.map((slots, port) => ({
     port: letter(port),

@@ -150,8 +150,9 @@ export interface Reading extends MicroburstReading {
   linkClock?: PerPort<LinkClockReading>;
   /** The counter bank: `counters.ts` names its slots. */
   counters?: readonly number[] | null;
+  /** When they were counted, ms since the epoch. */
   countersAt?: number;
-  /** The unit's own time of the counter latch, ns. */
+  /** The same by the unit's own clock, ns, where its bitstream tells. */
   countersStamp?: number;
   /** Frames the driver dropped. */
   dropped?: number;

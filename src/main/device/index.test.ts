@@ -63,7 +63,7 @@ test("the readings of a 10 Gb/s unit and of a copper one", () => {
 
   const copper = unit("40");
   expect(device.links(copper)).toMatchObject({ a: true, rj45: [{ speed: 2 }, {}] });
-  expect(device.counters(copper)).toHaveLength(16);
+  expect(device.counters(copper)?.counters).toHaveLength(16);
   expect(device.sfpModule(copper, 0)).toBeNull();
   expect(device.speedMode(copper)).toBeNull();
 });

@@ -1,5 +1,8 @@
 import type { LinkReading, PerPort } from "../../core/shared/reading.ts";
+import type { CounterBank } from "../capture.ts";
 import type { Device } from "./device.ts";
+
+export type { CounterBank };
 
 export const REG = {
   FPGA_VERSION: 0x0002,
@@ -69,12 +72,9 @@ export function setSpeedMode(device: Device, port: number, oneGig: boolean): boo
   return device.ctrl.speed10GSet(device.id, port, oneGig);
 }
 
-export function counters(device: Device): number[] | null {
+/** The hardware's counts and the driver's, of one moment. */
+export function counters(device: Device): CounterBank | null {
   return device.ctrl.counters(device.id);
-}
-
-export function dropped(device: Device): number {
-  return device.ctrl.dropped(device.id);
 }
 
 export function eepromRead(device: Device, offset: number, len: number): Uint8Array | null {

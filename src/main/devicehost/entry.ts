@@ -14,6 +14,7 @@ import type { Device } from "../device/index.ts";
 import type { EyeBytes, StreamLink } from "../streamlink.ts";
 import type { DiskRun } from "./diskrun.ts";
 import type { StreamMark } from "./gates.ts";
+import type { Renewals } from "./renewals.ts";
 import type { FirmwareUpdate } from "./update.ts";
 
 /**
@@ -69,6 +70,9 @@ export interface UnitEntry {
 
   // capturetexts
   statsBase?: PortCounts;
+
+  // counters
+  renewals?: Renewals;
 
   // diag
   gps?: { state: GpsState; raw: string[]; flushed: boolean };

@@ -12,9 +12,11 @@ import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
 import { pushCaptureStats } from "./capturetexts.ts";
+import { readCounters } from "./counters.ts";
 import { readDetectors } from "./detectors.ts";
 import { endCapture } from "./diskcapture.ts";
 import { followCapture, takeEnds } from "./diskrun.ts";
+import { due, SPEED_PERIOD_MS } from "./due.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent, PORTS, takeFresh } from "./events.ts";
 import { driverAtLeast, STATS_DRIVER } from "./gates.ts";
@@ -76,10 +78,7 @@ function readDevice(entry: UnitEntry, reading: Reading, lap: Lap): void {
   lap("links");
 
   // Rates are taken between these reads, so they stay at one early point of every pass.
-  reading.counters = device.counters(entry.device);
-  reading.countersAt = Date.now();
-  readCounterStamp(entry, reading);
-  reading.dropped = device.dropped(entry.device);
+  readCounters(entry, reading);
   lap("counters");
 
   if (!entry.info.tenG) return;
@@ -90,20 +89,6 @@ function readDevice(entry: UnitEntry, reading: Reading, lap: Lap): void {
   lap("stream");
   reading.features = features.stateOf(entry);
 }
-
-/** The FPGA's own time of the counter latch, from this bitstream on. */
-const FPGA_COUNTER_STAMP = 469;
-const REG_COUNTER_STAMP = 0x3248;
-
-function readCounterStamp({ info, device: unit }: UnitEntry, reading: Reading): void {
-  if (!info.tenG || (info.fpga ?? 0) < FPGA_COUNTER_STAMP) return;
-  const bytes = device.fpgaPeek(unit, REG_COUNTER_STAMP, 8);
-  if (bytes?.length === 8) {
-    reading.countersStamp = Number(Buffer.from(bytes).readBigUInt64LE());
-  }
-}
-
-const SPEED_PERIOD_MS = 5000;
 
 function readSpeed(entry: UnitEntry, reading: Reading): void {
   if (due(entry, "speed", SPEED_PERIOD_MS)) {
@@ -121,19 +106,6 @@ function readSpeed(entry: UnitEntry, reading: Reading): void {
     }
   }
   entry.lastSpeed = now;
-}
-
-/**
- * True when the group was never read for the unit or its period has passed; it then counts as read.
- * The host's clock may be set back meanwhile, so periods are not taken from it.
- */
-function due(entry: UnitEntry, group: string, periodMs: number): boolean {
-  entry.dueAt ??= {};
-  const now = performance.now();
-  const last = entry.dueAt[group];
-  if (last !== undefined && now - last < periodMs) return false;
-  entry.dueAt[group] = now;
-  return true;
 }
 
 const MODULE_PASSES = 5;

@@ -6,6 +6,7 @@ import { clockText } from "../../core/shared/clocktext.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import { replaceFile } from "../../core/tempfiles.ts";
 import * as device from "../device/index.ts";
+import { due, SPEED_PERIOD_MS } from "./due.ts";
 import type { LinkTrace, UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
 
@@ -21,15 +22,13 @@ const LINK_BITS = 0x03;
 export function linkTrace(entry: UnitEntry, links: LinkReading): void {
   const { mac, tenG, fpga } = entry.info;
   if (mac === null) return;
-  const reg = tenG ? register(entry, device.REG.LINK_STATUS) : null;
-  const speed = tenG ? register(entry, device.REG.SPEED_MODE) : null;
+  const was = entry.linkTraced;
   const now: LinkTrace = {
     a: links.a,
     b: links.b,
-    reg,
-    speed: speed === null ? null : speed & LINK_BITS,
+    reg: tenG ? register(entry, device.REG.LINK_STATUS) : null,
+    speed: tenG ? speedBits(entry) : null,
   };
-  const was = entry.linkTraced;
   if (was && hasChanged(was, now)) {
     const change = (text: (state: LinkTrace) => string) => `${text(was)}->${text(now)}`;
     const parts = [
@@ -48,6 +47,12 @@ export function linkTrace(entry: UnitEntry, links: LinkReading): void {
   } catch {
     // A bench that wants the file sees that it is not there.
   }
+}
+
+function speedBits(entry: UnitEntry): number | null {
+  if (!due(entry, "speed bits", SPEED_PERIOD_MS)) return entry.linkTraced?.speed ?? null;
+  const speed = register(entry, device.REG.SPEED_MODE);
+  return speed === null ? null : speed & LINK_BITS;
 }
 
 function register(entry: UnitEntry, address: number): number | null {

@@ -80,17 +80,12 @@ export class ControlDevice {
     return id;
   }
 
-  /** The hardware counters in the layout of the 10 Gb/s family, whatever model the unit speaks. */
-  counters(id: number): number[] | null {
+  /** In the layout of the 10 Gb/s family, whatever model the unit speaks; the others drop nothing. */
+  counters(id: number): capture.CounterBank | null {
     const bank = capture.statistics(id);
-    if (bank) return bank.counters;
+    if (bank) return bank;
     const perPort = capture.statisticsV1(id);
-    return perPort ? bankOf(perPort.ports) : null;
-  }
-
-  /** Frames the driver dropped; 0 where it cannot say. */
-  dropped(id: number): number {
-    return capture.statistics(id)?.dropped ?? 0;
+    return perPort && { counters: bankOf(perPort.ports), dropped: 0 };
   }
 }
 

@@ -38,20 +38,6 @@ it("believes the detector while it has news", () => {
   expect(load(detector(0, 0), detector(9, 1e8), 9), "the count went round").toBeCloseTo(50);
 });
 
-it("tells counts that were not renewed in time from a line that fell silent", () => {
-  const rates = (frames: number[], stamped = false) => {
-    const traffic = new Traffic();
-    return frames.map((valid, second) => {
-      const stamp = stamped ? { countersStamp: second * 1e9 } : {};
-      const [a] = traffic.take(reading(second, bank(valid, 0, 0, 0, 0), stamp)) ?? [];
-      return a ? a.counts.valid / a.seconds : null;
-    });
-  };
-  expect(rates([0, 10, 10, 30, 40])).toEqual([null, 10, null, 10, 10]);
-  expect(rates([0, 10, 10, 10, 10])).toEqual([null, 10, null, 0, 0]);
-  expect(rates([0, 10, 10, 30], true)).toEqual([null, 10, 0, 20]);
-});
-
 it("takes no rate from counts that do not follow each other", () => {
   const traffic = new Traffic();
   traffic.take(reading(0, bank(10, 0, 640, 0, 0)));
@@ -62,6 +48,8 @@ it("takes no rate from counts that do not follow each other", () => {
   const [restarted] = traffic.take(reading(34, bank(5, 0, 320, 0, 0))) ?? [];
   expect(restarted?.counts).toMatchObject({ valid: 0, bytes: 0, mid: 0 });
   expect(traffic.bank?.[5]).toBe(5);
+  const stamped = reading(35, bank(15, 0, 960, 0, 0), { countersStamp: 35.4e9 });
+  expect(traffic.take(stamped), "of two clocks").toBeNull();
 });
 
 it("counts since a Clear, and never below nothing", () => {

@@ -8,8 +8,6 @@ import { type PortIndex, portRateBps } from "../../ui/units.ts";
 const AROUND_A_FRAME = 20;
 /** Figures further apart say nothing about now. */
 const LONGEST_S = 30;
-/** A unit renews its counters about once a second, at a pace of its own. */
-const RENEWED_WITHIN_S = 1.5;
 const WIRE_COUNT_WRAPS = 2 ** 32;
 
 export type Bank = readonly number[];
@@ -45,6 +43,8 @@ export function countsSince(bank: Bank, port: PortIndex, earlier: Bank | null): 
 interface Figures {
   readonly bank: Bank;
   readonly countedAt: number;
+  /** `countedAt` is of the unit's own clock. */
+  readonly isStamped: boolean;
   readonly detectedAt: number;
   /** The detector's count of bytes on the wire; null where it says nothing. */
   readonly wire: PerPort<number | null>;
@@ -52,20 +52,18 @@ interface Figures {
 
 function figuresOf(reading: Reading, bank: Bank): Figures {
   const { at, countersStamp, countersAt, microburst, microburstAt } = reading;
+  const isStamped = countersStamp !== undefined;
   return {
     bank,
-    countedAt: countersStamp === undefined ? (countersAt ?? at) / 1000 : countersStamp / 1e9,
+    countedAt: isStamped ? countersStamp / 1e9 : (countersAt ?? at) / 1000,
+    isStamped,
     detectedAt: (microburstAt ?? at) / 1000,
     wire: [microburst?.[0]?.wireBytes ?? null, microburst?.[1]?.wireBytes ?? null],
   };
 }
 
-const isSame = (a: Bank, b: Bank) => a.every((count, slot) => count === b[slot]);
-
 export class Traffic {
   private last: Figures | null = null;
-  /** Frames arrived in the last interval. */
-  private busy = false;
 
   /** As of the last reading that held counters. */
   get bank(): Bank | null {
@@ -77,14 +75,10 @@ export class Traffic {
     if (!reading.counters) return null;
     const before = this.last;
     const now = figuresOf(reading, reading.counters);
-    const seconds = before ? now.countedAt - before.countedAt : 0;
-    const moved = !!before && !isSame(before.bank, now.bank);
-    // Without a stamp, old counts look like a line that fell silent: the next reading tells.
-    const unsure = this.busy && !moved && reading.countersStamp === undefined;
-    if (unsure && seconds < RENEWED_WITHIN_S) return null;
     this.last = now;
-    this.busy = moved;
-    if (!before || seconds <= 0 || seconds > LONGEST_S) return null;
+    if (!before || before.isStamped !== now.isStamped) return null;
+    const seconds = now.countedAt - before.countedAt;
+    if (seconds <= 0 || seconds > LONGEST_S) return null;
 
     const interval = (port: PortIndex): Interval => {
       const counts = countsSince(now.bank, port, before.bank);

@@ -1,0 +1,19 @@
+/** What changes slowly is read on a period of its own and kept in between. */
+
+import type { UnitEntry } from "./entry.ts";
+
+/** Whether the ports run at 1 or 10 Gb/s. */
+export const SPEED_PERIOD_MS = 5000;
+
+/**
+ * True when the group was never read for the unit or its period has passed; it then counts as read.
+ * The host's clock may be set back meanwhile, so periods are not taken from it.
+ */
+export function due(entry: UnitEntry, group: string, periodMs: number): boolean {
+  entry.dueAt ??= {};
+  const now = performance.now();
+  const last = entry.dueAt[group];
+  if (last !== undefined && now - last < periodMs) return false;
+  entry.dueAt[group] = now;
+  return true;
+}
