@@ -23,6 +23,7 @@ vi.mock("../capture.ts", () => ({
   apiVersion: () => "2.6.14.0",
   optionLegend: () => null,
   recoveryPresent: () => false,
+  isSimulated: () => false,
   loadFailure: () => "no such file",
   flashWriter: (id: number) => (id === 0 ? bus.writer : null),
   forgetUnit: () => {},
