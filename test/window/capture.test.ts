@@ -147,6 +147,15 @@ it("starts one file of a megabyte when nothing was touched, and remembers every 
   expect(await isOn("New file at each absolute time interval")).toBe(false);
 });
 
+it("reads a typed comma and a typed point as the system's user means them", async () => {
+  await open({}, { "kv.osLocale": "de-DE" });
+  for (const typed of ["1,5", "1.5"]) {
+    await type("File size", typed);
+    expect(await start()).toMatchObject({ fileSize: 1.5 * MB });
+    await w.push("onSample", reading(1, { capture: status({}) }));
+  }
+});
+
 it("starts from any page, in the format that the unit is set to", async () => {
   await open({ rawFrameGet: () => true }, {}, "device");
   expect(await start()).toMatchObject({ rawFrame: true, directory: "", fileSize: MB });

@@ -149,6 +149,19 @@ it("chooses a scale that holds the data and the lines it is read against", async
   expect(tops).toEqual([1.25, 11.64, 108.42, 108.42, 100, 1000, 100, 1000, 100]);
 });
 
+it("writes the names of close reference lines in the lines' order", async () => {
+  const written = await run<string[]>(`
+    const refs = [{ v: 12, label: "twelve" }, { v: 5, label: "five" }, { v: 13, label: "thirteen" }];
+    const chart = timeline([{}], { logY: true, refs });
+    const heights = new Map();
+    chart.ctx.fillText = (text, _, y) => heights.set(text, y);
+    chart.tick();
+    const apart = (one, other) => Math.abs(heights.get(one) - heights.get(other)) >= 12;
+    return refs.map(({ label }) => label).sort((a, b) => heights.get(b) - heights.get(a))
+      .concat(String(apart("five", "twelve") && apart("twelve", "thirteen")));`);
+  expect(written).toEqual(["five", "twelve", "thirteen", "true"]);
+});
+
 it("reads the sample under the pointer, on every linked chart, and gives its mark to a click", async () => {
   await run(`
     const strip = () => [{ from: NOW - 90, to: NOW - 60, s: 1 }];

@@ -100,6 +100,9 @@ th, td { text-align: left; vertical-align: top; }
   border-radius: 2mm;
   break-inside: avoid;
 }
+.r-lines { margin: -2mm 0 3mm; font-size: 8.5pt; break-before: avoid; }
+.r-lines span { margin-right: 5mm; }
+.r-lines i { display: inline-block; width: 6mm; margin-right: 1.5mm; vertical-align: middle; }
 .r-span { margin: -2mm 0 3mm; color: #69717d; font-size: 8.5pt; break-before: avoid; }
 
 @media screen {

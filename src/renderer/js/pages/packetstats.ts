@@ -1,6 +1,7 @@
 /** How full each port's line is, and what its traffic is made of: over time, and in figures. */
 
 import type { PerPort } from "../../../core/shared/reading.ts";
+import { createLegend } from "../chart/legend.ts";
 import { t } from "../i18n.ts";
 import { has, OPT } from "../opts.ts";
 import { chartsOf, note, table as tableBlock } from "../report.ts";
@@ -18,7 +19,6 @@ import {
   table,
   themeColors,
 } from "../ui.ts";
-import { createLegend } from "./packetstats/categories.ts";
 import { createPortCharts, type PortCharts, type View } from "./packetstats/charts.ts";
 import { counterTexts, LABELS } from "./packetstats/counters.ts";
 import { type Bank, type Interval, Traffic } from "./packetstats/traffic.ts";
@@ -49,7 +49,7 @@ export function createPacketStats(context: PageContext): Page {
   const ports: PerPort<PortCharts> = [createPortCharts(id, 0), createPortCharts(id, 1)];
   const charts = ports.flatMap(({ both }) => both);
 
-  const legend = createLegend();
+  const legend = createLegend(ports[0].distribution.defs);
   const distributionHeading = cardHeading("");
   const views = segmented(
     {
@@ -118,12 +118,12 @@ export function createPacketStats(context: PageContext): Page {
   function paint(): void {
     const theme = themeColors();
     for (const port of ports) port.paint(theme, view);
+    legend.refresh();
   }
 
   function show(wanted: View): void {
     view = wanted;
     setText(distributionHeading, t(HEADINGS[view.what], { u: t(UNITS[view.unit]) }));
-    legend.show(view.what);
     paint();
     if (root.isConnected) tick();
   }

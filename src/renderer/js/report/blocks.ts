@@ -22,6 +22,13 @@ export interface NoteBlock {
   readonly text: string;
 }
 
+/** One of a chart's lines, as it is drawn. */
+export interface ChartLine {
+  readonly name: string;
+  readonly color: string;
+  readonly dashed?: boolean;
+}
+
 export interface ChartBlock {
   readonly kind: "chart";
   readonly title: string;
@@ -31,6 +38,8 @@ export interface ChartBlock {
   readonly height: number;
   /** The window of time the picture covers. */
   readonly span?: string | null;
+  /** Named under the picture, where there are several. */
+  readonly lines?: readonly ChartLine[];
 }
 
 export type ReportBlock = FactsBlock | TableBlock | NoteBlock | ChartBlock;

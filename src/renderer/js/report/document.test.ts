@@ -23,6 +23,17 @@ it("writes blocks with every text escaped and empty rows dropped", () => {
   );
 });
 
+it("names a chart's lines where there are several", () => {
+  const lines = [
+    { name: "< 64", color: "#111111" },
+    { name: "Peak", color: "#222222", dashed: true },
+  ];
+  const html = renderBlocks([{ ...chart, lines }]);
+  expect(html).toContain('<i style="border-top:2px solid #111111"></i>&lt; 64</span>');
+  expect(html).toContain("2px dashed #222222");
+  expect(renderBlocks([{ ...chart, lines: lines.slice(1) }])).not.toContain("Peak");
+});
+
 it("sets columns of figures to the right, their headers too", () => {
   const right = (...column: (string | number | null)[]) =>
     renderBlocks([

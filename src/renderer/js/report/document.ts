@@ -4,7 +4,7 @@ import type { ReportDocument } from "../../../core/shared/bridge.ts";
 import type { DeviceInfo } from "../../../core/shared/devices.ts";
 import { escapeMarkup } from "../../../core/shared/markup.ts";
 import { fpgaText } from "../../../core/shared/versions.ts";
-import type { Fact, ReportBlock, ReportCell, TableBlock } from "./blocks.ts";
+import type { ChartLine, Fact, ReportBlock, ReportCell, TableBlock } from "./blocks.ts";
 
 const escaped = (text: ReportCell): string => escapeMarkup(String(text ?? ""));
 
@@ -39,6 +39,16 @@ function dataTable({ headers, rows }: TableBlock): string {
   return `<table class="r-table"><thead>${line("th", headers)}</thead><tbody>${body}</tbody></table>`;
 }
 
+/** A single line is what the heading says. */
+function lineNames(lines: readonly ChartLine[]): string {
+  if (lines.length < 2) return "";
+  const keys = lines.map(({ name, color, dashed }) => {
+    const stroke = `border-top:2px ${dashed ? "dashed" : "solid"} ${escaped(color)}`;
+    return `<span><i style="${stroke}"></i>${escaped(name)}</span>`;
+  });
+  return `<p class="r-lines">${keys.join("")}</p>`;
+}
+
 function renderBlock(block: ReportBlock): string {
   switch (block.kind) {
     case "note":
@@ -51,7 +61,7 @@ function renderBlock(block: ReportBlock): string {
       const size = `width:${block.width}px;height:${block.height}px`;
       const span = block.span ? `<p class="r-span">${escaped(block.span)}</p>` : "";
       const image = `<img class="r-chart" src="${block.image}" alt="" style="${size}">`;
-      return `${heading(block.title)}${image}${span}`;
+      return `${heading(block.title)}${image}${lineNames(block.lines ?? [])}${span}`;
     }
   }
 }

@@ -6,7 +6,7 @@
 import { BAND_HI } from "../chart/agechart.ts";
 import { el } from "../ui/element.ts";
 import { type ChartTheme, themeColors } from "../ui/theme.ts";
-import type { ChartBlock } from "./blocks.ts";
+import type { ChartBlock, ChartLine } from "./blocks.ts";
 
 type Figure = number | null | undefined;
 interface Point {
@@ -26,6 +26,7 @@ export interface ReportableChart {
   setTheme?(theme: ChartTheme): void;
   /** Clock times instead of ages on the time axis. */
   absoluteX?: boolean;
+  readonly defs?: readonly (ChartLine & { readonly hidden?: boolean })[];
   readonly lines?: readonly (readonly Point[])[];
   readonly data?: readonly (Point | readonly Figure[])[];
   /** Seconds since the epoch that the last drawing went up to. */
@@ -68,6 +69,12 @@ function spanOf(until: number, band: number | null): string {
   return `${when(from)} → ${when(to)}`;
 }
 
+/** In the colours of the moment. Bars name theirs themselves. */
+const linesOf = ({ defs, hasBandData }: ReportableChart): ChartLine[] =>
+  hasBandData && defs
+    ? defs.flatMap(({ name, color, dashed, hidden }) => (hidden ? [] : { name, color, dashed }))
+    : [];
+
 type Picture = Omit<ChartBlock, "title">;
 
 function chartImage(
@@ -96,7 +103,8 @@ function chartImage(
     else chart.draw();
     if (isEmpty(chart)) return null;
     const span = chart.rebuildNow === undefined ? null : spanOf(chart.rebuildNow, band);
-    return { kind: "chart", image: canvas.toDataURL("image/png"), width, height, span };
+    const image = canvas.toDataURL("image/png");
+    return { kind: "chart", image, width, height, span, lines: linesOf(chart) };
   } catch (error) {
     console.warn("[report] a chart could not be drawn:", error);
     return null;

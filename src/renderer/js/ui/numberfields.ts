@@ -3,6 +3,8 @@
  * a wheel notch over it moves the value.
  */
 
+import { DECIMAL, parseNum } from "../locale.ts";
+
 /** Attached before the page's own handlers, which then read a value inside the range. */
 export function keepInRange(field: HTMLInputElement): void {
   field.addEventListener("change", () => {
@@ -10,6 +12,18 @@ export function keepInRange(field: HTMLInputElement): void {
     if (!Number.isFinite(value)) return;
     const kept = clamp(field, value);
     if (kept !== value) field.value = String(kept);
+  });
+}
+
+/** The browser drops a comma, which makes 15 of 1,5. */
+if (DECIMAL === ",") {
+  addEventListener("beforeinput", (event) => {
+    const { target, data } = event;
+    if (!(target instanceof HTMLInputElement) || target.type !== "number") return;
+    if (!data?.includes(",")) return;
+    const plain = data === "," ? "." : String(parseNum(data));
+    event.preventDefault();
+    document.execCommand("insertText", false, plain); // can be undone, as what is typed
   });
 }
 

@@ -74,22 +74,25 @@ function drawGrid(chart: HistoryChart, ctx: CanvasRenderingContext2D, plot: Rect
   ctx.setLineDash([]);
 }
 
-/** Their labels stand apart, however close the lines are. */
+/** Their labels stand apart and in their order, however close the lines are. */
 function drawRefs(chart: HistoryChart, ctx: CanvasRenderingContext2D, { x, y, w }: Rect): void {
-  const { theme, refs, bottom, top } = chart;
+  const { theme, bottom, top } = chart;
+  const refs = chart.refs
+    .filter(({ v }) => v >= bottom && v <= top)
+    .sort((one, other) => one.v - other.v);
+  ctx.globalAlpha = 0.85;
+  ctx.strokeStyle = theme.axis;
+  ctx.lineWidth = 1;
+  ctx.setLineDash([4, 3]);
+  for (const { v } of refs) line(ctx, x, sharp(chart.yOf(v)), x + w, sharp(chart.yOf(v)));
+  ctx.setLineDash([]);
+  ctx.globalAlpha = 1;
+
   ctx.textAlign = "left";
   ctx.textBaseline = "middle";
   const labels: number[] = [];
   for (const { v, label } of refs) {
-    if (v < bottom || v > top) continue;
     const height = chart.yOf(v);
-    ctx.globalAlpha = 0.85;
-    ctx.strokeStyle = theme.axis;
-    ctx.lineWidth = 1;
-    ctx.setLineDash([4, 3]);
-    line(ctx, x, sharp(height), x + w, sharp(height));
-    ctx.setLineDash([]);
-
     let centre = height - 7;
     const taken = () => labels.some((other) => Math.abs(other - centre) < 12);
     while (taken()) centre -= 12;

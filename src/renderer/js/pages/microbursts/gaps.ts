@@ -3,6 +3,7 @@
 import type { SecondSummary } from "../../../../core/shared/microburst.ts";
 import { captureRuns } from "../../capturestrip.ts";
 import { HistoryChart, type HistorySeries } from "../../chart/historychart.ts";
+import { createLegend } from "../../chart/legend.ts";
 import { t } from "../../i18n.ts";
 import {
   type ChartTheme,
@@ -47,6 +48,7 @@ export function createGaps(id: number, port: DetectorPort) {
     ],
     strip: () => captureRuns(id, index),
   });
+  const legend = createLegend(chart.defs);
   const state = chip(t("{p}: no gaps yet", { p }));
   state.classList.add("state");
   const line = subtitle("");
@@ -58,6 +60,7 @@ export function createGaps(id: number, port: DetectorPort) {
       state,
     ],
     chart.canvas,
+    legend.root,
     line,
   );
   root.hidden = true;
@@ -88,6 +91,7 @@ export function createGaps(id: number, port: DetectorPort) {
     paint(theme: ChartTheme): void {
       chart.setTheme(theme);
       for (const series of [smallest, largest]) series.color = theme.series[index] ?? series.color;
+      legend.refresh();
     },
   };
 }

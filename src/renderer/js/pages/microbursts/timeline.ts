@@ -3,6 +3,7 @@
 import type { DetectorStatus } from "../../../../core/shared/microburst.ts";
 import { captureRuns } from "../../capturestrip.ts";
 import { HistoryChart, type HistorySeries } from "../../chart/historychart.ts";
+import { createLegend } from "../../chart/legend.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import type { PageContext } from "../../types.ts";
@@ -30,12 +31,14 @@ export function createTimeline(context: PageContext, port: DetectorPort, onRate:
     yLabel: t(`Port ${letter}`),
     strip: () => captureRuns(context.deviceId(), index),
   });
+  const legend = createLegend(chart.defs);
   const rate = createRateChoice(context, index, onRate);
   const state = chip("");
   state.classList.add("state");
   const root = foldableCard(
     [cardTitle(`PORT ${letter}`), help(HELP), el("span", { class: "spacer" }), rate.root, state],
     chart.canvas,
+    legend.root,
   );
   root.hidden = true;
   /** The detector tells finished seconds, which say more than its running figures. */
@@ -46,6 +49,7 @@ export function createTimeline(context: PageContext, port: DetectorPort, onRate:
       const peak = peaks[k];
       if (peak) peak.name = t(`Peak ${label}`);
     }
+    legend.refresh();
   }
   relabel();
 
@@ -72,6 +76,7 @@ export function createTimeline(context: PageContext, port: DetectorPort, onRate:
 
     showWindow(chosen: number): void {
       for (const [k, peak] of peaks.entries()) peak.hidden = k !== chosen;
+      legend.refresh();
     },
 
     takeStatus(now: number, status: DetectorStatus): void {
@@ -90,6 +95,7 @@ export function createTimeline(context: PageContext, port: DetectorPort, onRate:
       chart.setTheme(theme);
       bandwidth.color = theme.series[0] ?? bandwidth.color;
       for (const peak of peaks) peak.color = theme.series[3] ?? peak.color;
+      legend.refresh();
     },
   };
 }
