@@ -15,12 +15,23 @@ import { until } from "./until.ts";
 const home = mkdtempSync(join(tmpdir(), "kelvane-shell-"));
 const documents = join(home, "Documents");
 const events: string[] = [];
+const complaints: string[] = [];
 let shell: Shell;
 let window: ShellWindow;
 let tester: Browser;
 let page: Page;
-/** More than crosses to the page in one piece. */
-const longAnswer = "0123456789".repeat(250_000);
+/** What the page is answered, by the method. */
+const answers: Readonly<Record<string, unknown>> = {
+  defaultDir: "0123456789".repeat(250_000),
+  // More rows than are spoken at once, and more than one piece of them.
+  pktgenTakeImport: {
+    name: "long",
+    frames: Array.from({ length: 20_000 }, (_, at) => ({ at, data: Buffer.from(`frame ${at}`) })),
+  },
+  memCapRead: Buffer.from([0, 128, 255]),
+  deviceIdentity: [{ __b64: "AP8=", more: 1 }, { __b64: 7 }],
+  xadcGet: { __b64: "no base64!" },
+};
 
 beforeAll(async () => {
   for (const folder of ["Documents/old", "Documents/.hidden", "page"]) {
@@ -53,13 +64,13 @@ beforeAll(async () => {
     developer: false,
     devTools: false,
     bridge: `const values = {};\n${readFileSync(join(appRoot(), "dist/page/bridge.js"), "utf8")}`,
-    answer: () => longAnswer,
+    answer: (method) => answers[method],
     events: {
       ready: note("ready"),
       loaded: note("loaded"),
       stateChanged: (event) => void events.push(event),
       displayChanged: note("displayChanged"),
-      complaint: note("complaint"),
+      complaint: (_source, _line, message) => void complaints.push(message),
       gone: note("gone"),
       loadFailed: note("loadFailed"),
       closed: note("closed"),
@@ -123,9 +134,38 @@ test("saving: a name gets the format's ending, a file is replaced only when agre
   expect(await replaced).toBe(join(documents, "10.pcap"));
 });
 
-test("a long answer reaches the page whole, and what is asked meanwhile as well", async () => {
-  const answers = await page.evaluate("Promise.all([kelvane.defaultDir(), kelvane.getTheme()])");
-  expect((answers as string[]).map((answer) => answer === longAnswer)).toEqual([true, true]);
+test("answers reach the page whole, long lists too, and those that cannot be read fail", async () => {
+  const seen = await page.evaluate(`(async () => {
+    const [text, { name, frames }, bytes, records] = await Promise.all([
+      kelvane.defaultDir(),
+      kelvane.pktgenTakeImport(),
+      kelvane.memCapRead(0),
+      kelvane.deviceIdentity(0),
+    ]);
+    const isRight = ({ at, data }, index) =>
+      at === index && new TextDecoder().decode(data) === "frame " + index;
+    const failureOf = (call) => call.then(() => "none", (failure) => failure.name);
+    return {
+      text,
+      name,
+      rightFrames: frames.filter(isRight).length,
+      bytes: [bytes instanceof Uint8Array, ...bytes],
+      records,
+      failures: [await failureOf(kelvane.xadcGet(0)), await failureOf(kelvane.setTheme(10n))],
+    };
+  })()`);
+  expect(seen).toEqual({
+    text: answers.defaultDir,
+    name: "long",
+    rightFrames: 20_000,
+    bytes: [true, 0, 128, 255],
+    records: answers.deviceIdentity,
+    failures: ["InvalidCharacterError", "TypeError"],
+  });
+  expect(complaints).toEqual([
+    expect.stringMatching(/^\[answer not read\] /),
+    expect.stringMatching(/^\[setTheme not asked\] /),
+  ]);
 });
 
 test("a folder can be made and chosen", async () => {

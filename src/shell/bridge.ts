@@ -1,8 +1,10 @@
 /** The shell's end of a page's line: answers its calls and pushes to it, across page loads. */
 
 import type { CDPSession } from "puppeteer-core";
+import { spellBytes } from "../core/shared/bytesrecord.ts";
 import { messageOf } from "../core/shared/failure.ts";
-import { BYTES, ORIGIN, type PortCall, type PortMessage } from "./page/messages.ts";
+import type { LongLists } from "./longlists.ts";
+import { ORIGIN, type PortCall, type PortMessage } from "./page/messages.ts";
 
 export interface Bridge {
   /** Reaches the page that is loaded, if any. */
@@ -17,13 +19,11 @@ export interface BridgeOptions {
   /** A world of the script's own, out of reach of the page's scripts; the page's world without it. */
   readonly world?: string;
   answer(method: string, payload: unknown): unknown;
+  readonly lists: LongLists;
 }
 
-/** The browser ends when it is sent 100 MB at once, and a large capture file is more. */
-const LONGEST_PIECE = 1024 * 1024;
-
 export async function openBridge(session: CDPSession, options: BridgeOptions): Promise<Bridge> {
-  const { name, script, world, answer } = options;
+  const { name, script, world, answer, lists } = options;
   /** The worlds that may call, with the function that speaks to each once it is picked up. */
   const worlds = new Map<number, Promise<string | undefined> | null>();
   let current: Promise<string | undefined> | null = null;
@@ -63,36 +63,29 @@ export async function openBridge(session: CDPSession, options: BridgeOptions): P
   }
 
   async function serve(port: Promise<string | undefined> | null, call: PortCall): Promise<void> {
-    let message: string;
+    const { call: number, method, payload } = call;
     try {
-      message = spell({
-        call: call.call,
-        answer: (await answer(call.method, call.payload)) ?? null,
-      });
+      const { answer: head, rest } = lists.part((await answer(method, payload)) ?? null);
+      await speak(port, { call: number, answer: head, rest });
     } catch (error) {
-      message = spell({ call: call.call, failure: messageOf(error) });
+      await speak(port, { call: number, failure: messageOf(error) });
     }
-    await speak(port, message);
   }
 
-  async function speak(port: Promise<string | undefined> | null, message: string): Promise<void> {
+  async function speak(
+    port: Promise<string | undefined> | null,
+    message: PortMessage,
+  ): Promise<void> {
+    const text = spell(message);
     const objectId = await port;
     if (!objectId) return;
-    const sent: Promise<unknown>[] = [];
-    // All at once, so that nothing else comes between the pieces.
-    for (let at = 0; at < message.length; at += LONGEST_PIECE) {
-      const end = at + LONGEST_PIECE;
-      sent.push(
-        session.send("Runtime.callFunctionOn", {
-          objectId,
-          functionDeclaration: "function (piece, isLast) { this(piece, isLast); }",
-          arguments: [{ value: message.slice(at, end) }, { value: end >= message.length }],
-          silent: true,
-        }),
-      );
-    }
     try {
-      await Promise.all(sent);
+      await session.send("Runtime.callFunctionOn", {
+        objectId,
+        functionDeclaration: "function (text) { this(text); }",
+        arguments: [{ value: text }],
+        silent: true,
+      });
     } catch {
       // The page went away in the meantime.
     }
@@ -104,17 +97,14 @@ export async function openBridge(session: CDPSession, options: BridgeOptions): P
   ]);
   return {
     push(push, payload) {
-      if (current) speak(current, spell({ push, payload }));
+      if (current) speak(current, { push, payload });
     },
   };
 }
 
-/** A buffer turns itself into a record before the replacer sees it, so the original is looked up. */
-function spell(message: PortMessage): string {
-  return JSON.stringify(message, function (this: Record<string, unknown>, key, value) {
-    const original = this[key];
-    if (!(original instanceof Uint8Array)) return value;
-    const { buffer, byteOffset, byteLength } = original;
-    return { [BYTES]: Buffer.from(buffer, byteOffset, byteLength).toString("base64") };
-  });
-}
+export const spell = (value: unknown): string =>
+  JSON.stringify(
+    spellBytes(value, ({ buffer, byteOffset, byteLength }) =>
+      Buffer.from(buffer, byteOffset, byteLength).toString("base64"),
+    ),
+  );

@@ -3,6 +3,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize, sep } from "node:path";
 import type { CDPSession, Protocol } from "puppeteer-core";
+import type { LongLists } from "./longlists.ts";
 import { ORIGIN } from "./page/messages.ts";
 
 const TYPES: Readonly<Record<string, string>> = {
@@ -19,6 +20,7 @@ const TYPES: Readonly<Record<string, string>> = {
 export async function servePageFiles(
   session: CDPSession,
   folder: string,
+  lists: LongLists,
   onMissingPage: (path: string) => void,
 ): Promise<void> {
   session.on("Fetch.requestPaused", async ({ requestId, request, resourceType }) => {
@@ -29,7 +31,8 @@ export async function servePageFiles(
         await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
         return;
       }
-      const body = await readFile(path).catch(() => null);
+      const rows = lists.next(request.url);
+      const body = rows === null ? await readFile(path).catch(() => null) : Buffer.from(rows);
       if (!body && resourceType === "Document") onMissingPage(path);
       await session.send("Fetch.fulfillRequest", {
         requestId,

@@ -5,9 +5,10 @@ import { join } from "node:path";
 import type { Browser, CDPSession, Protocol, Target } from "puppeteer-core";
 import { appRoot } from "../core/approot.ts";
 import { watchBounds } from "./bounds.ts";
-import { openBridge } from "./bridge.ts";
+import { openBridge, spell } from "./bridge.ts";
 import { endOf, launchBrowser } from "./browser.ts";
 import type { FileDialogs } from "./dialogs.ts";
+import { createLongLists } from "./longlists.ts";
 import { ORIGIN } from "./page/messages.ts";
 import { servePageFiles } from "./pagefiles.ts";
 import type { ShellWindow, WindowOptions } from "./shell.ts";
@@ -97,12 +98,15 @@ async function openPage(
   const bounds = await watchBounds(session, options);
   const zoom = createZoom(browser, join(dataFolder, "zoom"));
   watchPage(session, options, start);
+  const lists = createLongLists(spell);
+  session.on("Runtime.executionContextsCleared", lists.clear);
 
   const [bridge, desk] = await Promise.all([
     openBridge(session, {
       name: PAGE_PORT,
       script: `((port) => { ${options.bridge} })(${JSON.stringify(PAGE_PORT)});`,
       answer: (method, payload) => options.answer(method, payload),
+      lists,
     }),
     openBridge(session, {
       name: DESK_PORT,
@@ -122,8 +126,9 @@ async function openPage(
             return dialogs.answer(method, payload);
         }
       },
+      lists,
     }),
-    servePageFiles(session, options.folder, (path) =>
+    servePageFiles(session, options.folder, lists, (path) =>
       events.loadFailed("ERR_FILE_NOT_FOUND", path),
     ),
     theme.attach(session),

@@ -110,7 +110,7 @@ describe("what the window saves", () => {
     });
     printPdf.mockRejectedValueOnce(new Error("no browser"));
     vi.spyOn(console, "error").mockImplementationOnce(() => {});
-    expect(await handlers().saveReport(doc, "")).toBe(false);
+    await expect(handlers().saveReport(doc, "")).rejects.toThrow("no browser");
   });
 });
 

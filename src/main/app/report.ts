@@ -37,7 +37,7 @@ export function reportHandlers({ shell }: AppContext) {
         return path;
       } catch (error) {
         console.error("report: PDF failed", messageOf(error));
-        return false;
+        throw error;
       }
     },
   } satisfies Partial<AppHandlers>;

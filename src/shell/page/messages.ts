@@ -5,9 +5,6 @@ import type { FileFilter } from "../filefilter.ts";
 /** The made-up origin of the page: nothing on the network has this name. */
 export const ORIGIN = "https://window.invalid";
 
-/** What a byte buffer crosses as: a record with this one field, holding base64 text. */
-export const BYTES = "__b64";
-
 /** From the page: a call; an empty text when the page can be spoken to. */
 export interface PortCall {
   readonly call: number;
@@ -15,11 +12,24 @@ export interface PortCall {
   readonly payload?: unknown;
 }
 
-/** To the page. */
+/** To the page. Byte buffers in an answer cross as the records that `bytesrecord.ts` makes of them. */
 export type PortMessage =
-  | { readonly call: number; readonly answer: unknown }
+  | PortAnswer
   | { readonly call: number; readonly failure: string }
   | { readonly push: string; readonly payload: unknown };
+
+export interface PortAnswer {
+  readonly call: number;
+  readonly answer: unknown;
+  readonly rest?: RestOfAnswer;
+}
+
+/** The rows of a long list, which is empty in the answer: they are fetched until none come. */
+export interface RestOfAnswer {
+  readonly address: string;
+  /** The list's field; without it the answer is the list. */
+  readonly field?: string;
+}
 
 export interface Place {
   readonly name: string;

@@ -3,7 +3,8 @@
  * it is taken out of the page's sight here, before any other script runs.
  */
 
-import { BYTES, ORIGIN, type PortCall, type PortMessage } from "./messages.ts";
+import { mayHoldBytes, readBytes } from "../../core/shared/bytesrecord.ts";
+import { ORIGIN, type PortAnswer, type PortCall, type PortMessage } from "./messages.ts";
 
 export interface Port {
   /** The answer to a call, or its failure. */
@@ -13,7 +14,7 @@ export interface Port {
 
 interface Waiting {
   resolve(answer: unknown): void;
-  reject(failure: Error): void;
+  reject(failure: unknown): void;
 }
 
 /** Null in a page that is not the application's. */
@@ -27,33 +28,39 @@ export function openPort(name: string): Port | null {
   let listener: (name: string, payload: unknown) => void = () => {};
   let calls = 0;
 
-  let pieces: string[] = [];
-
   // The shell picks the function up at once, and its name is free again.
-  world[name] = (piece: string, isLast: boolean) => {
-    pieces.push(piece);
-    if (!isLast) return;
-    const text = pieces.join("");
-    pieces = [];
-    const message = JSON.parse(text, revive) as PortMessage;
+  world[name] = async (text: string) => {
+    const message = JSON.parse(text) as PortMessage;
     if ("push" in message) {
-      listener(message.push, message.payload);
+      listener(message.push, withBytes(message.payload, text));
       return;
     }
     const call = waiting.get(message.call);
     waiting.delete(message.call);
-    if ("failure" in message) call?.reject(new Error(message.failure));
-    else call?.resolve(message.answer);
+    try {
+      if ("failure" in message) call?.reject(new Error(message.failure));
+      else call?.resolve(await wholeAnswer(message, text));
+    } catch (error) {
+      console.error("[answer not read]", error);
+      call?.reject(error);
+    }
   };
   send("");
 
   return {
-    call(method, payload) {
+    async call(method, payload) {
       calls += 1;
       const call: PortCall = { call: calls, method, payload };
+      let text: string;
+      try {
+        text = JSON.stringify(call);
+      } catch (error) {
+        console.error(`[${method} not asked]`, error);
+        throw error;
+      }
       return new Promise((resolve, reject) => {
         waiting.set(call.call, { resolve, reject });
-        send(JSON.stringify(call));
+        send(text);
       });
     },
     onPush(next) {
@@ -62,9 +69,35 @@ export function openPort(name: string): Port | null {
   };
 }
 
-function revive(_key: string, value: unknown): unknown {
-  if (typeof value !== "object" || value === null || !(BYTES in value)) return value;
-  const text = value[BYTES];
-  if (typeof text !== "string") return value;
-  return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+async function wholeAnswer({ answer, rest }: PortAnswer, text: string): Promise<unknown> {
+  const whole = withBytes(answer, text);
+  if (rest) {
+    const list = rest.field === undefined ? whole : (whole as Record<string, unknown>)[rest.field];
+    await fetchRows(list as unknown[], rest.address);
+  }
+  return whole;
+}
+
+async function fetchRows(list: unknown[], address: string): Promise<void> {
+  let coming = fetch(address);
+  for (;;) {
+    const response = await coming;
+    // The next rows are on their way while these are read.
+    coming = fetch(address);
+    const text = await response.text();
+    const rows = withBytes(JSON.parse(text), text) as unknown[];
+    if (rows.length === 0) return;
+    for (const row of rows) list.push(row);
+  }
+}
+
+/** Few answers hold any: the others are not gone through. */
+const withBytes = (value: unknown, text: string): unknown =>
+  mayHoldBytes(text) ? readBytes(value, bytesOf) : value;
+
+function bytesOf(text: string): Uint8Array {
+  const letters = atob(text);
+  const bytes = new Uint8Array(letters.length);
+  for (let at = 0; at < letters.length; at += 1) bytes[at] = letters.charCodeAt(at);
+  return bytes;
 }
