@@ -2,8 +2,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { simFail, simGet, simSet } from "../../sim/control.ts";
 import type { DeviceFeatures } from "../../src/core/shared/unitrecords.ts";
-import { HostProcess } from "../hostprocess.ts";
-import { COPPER, folder, host, listed, soon, start, TAP } from "./host.ts";
+import type { HostProcess } from "../hostprocess.ts";
+import { COPPER, folder, host, listed, soon, start, startAnother, TAP } from "./host.ts";
 
 test("calls that fail say why", async () => {
   start("tap");
@@ -29,21 +29,17 @@ test("two programs that change a unit's features at once keep each other's setti
   start("tap");
   await listed(TAP);
   const id = host.idOf(TAP);
-  const other = new HostProcess({ HOME: folder });
-  try {
-    await soon(() => expect(other.devices).toHaveLength(1));
-    const asRead = await host.cap<DeviceFeatures>(id, "featuresGet");
-    expect(await other.cap(id, "featuresGet")).toEqual(asRead);
-    simFail("tap", "SetDeviceFeatures", 500);
-    const slow = host.cap(id, "featuresSet", { ...asRead, Loopback: 1 }, asRead);
-    await soon(() => expect(simGet("tap", "calls.SetDeviceFeatures")).toBe("1"));
-    const quick = other.cap(id, "featuresSet", { ...asRead, PPSOutput: 1 }, asRead);
-    expect(await Promise.all([slow, quick])).toEqual([true, true]);
-    const now = await host.cap(id, "featuresGet");
-    expect(now).toEqual({ ...asRead, Loopback: 1, PPSOutput: 1 });
-  } finally {
-    await other.quit();
-  }
+  const other = startAnother();
+  await soon(() => expect(other.devices).toHaveLength(1));
+  const asRead = await host.cap<DeviceFeatures>(id, "featuresGet");
+  expect(await other.cap(id, "featuresGet")).toEqual(asRead);
+  simFail("tap", "SetDeviceFeatures", 500);
+  const slow = host.cap(id, "featuresSet", { ...asRead, Loopback: 1 }, asRead);
+  await soon(() => expect(simGet("tap", "calls.SetDeviceFeatures")).toBe("1"));
+  const quick = other.cap(id, "featuresSet", { ...asRead, PPSOutput: 1 }, asRead);
+  expect(await Promise.all([slow, quick])).toEqual([true, true]);
+  const now = await host.cap(id, "featuresGet");
+  expect(now).toEqual({ ...asRead, Loopback: 1, PPSOutput: 1 });
 });
 
 test("a host told to quit leaves a running cable test behind", async () => {

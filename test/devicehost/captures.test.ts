@@ -4,8 +4,18 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
 import { simFail, simGet, simSet } from "../../sim/control.ts";
-import { HostProcess } from "../hostprocess.ts";
-import { COPPER, folder, GENERATOR, host, LOOP, listed, soon, start, TAP } from "./host.ts";
+import {
+  COPPER,
+  folder,
+  GENERATOR,
+  host,
+  LOOP,
+  listed,
+  soon,
+  start,
+  startAnother,
+  TAP,
+} from "./host.ts";
 
 describe("a capture to disk", () => {
   test("that cannot begin says why, and the next one begins", async () => {
@@ -148,24 +158,22 @@ test("a unit's memory capture has one owner, and what a killed one leaves can be
   start("tap");
   await listed(TAP);
   const id = host.idOf(TAP);
-  const other = new HostProcess({ HOME: folder });
-  try {
-    await soon(() => expect(other.devices).toHaveLength(1));
-    expect(await other.cap(id, "memStart")).toBe(true);
-    expect(await host.cap(id, "memStart")).toBe(false);
-    expect(await host.cap(id, "stopLeftover", false)).toEqual({
-      error: "a program is still capturing from this Kelvane: stop it there",
-    });
-    expect(await host.events(id)).not.toContainEqual(
-      expect.objectContaining({ message: expect.stringContaining("was stopped") }),
-    );
-    // A start that cannot succeed leaves the other's frames alone.
-    expect(await host.cap(id, "start", { directory: folder })).toHaveProperty("error");
-    expect(host.output).not.toContain(`fpgaWrite(${id}, ${0x0140}`);
-  } finally {
-    other.process.kill("SIGKILL");
-    await other.exited();
-  }
+  const other = startAnother();
+  await soon(() => expect(other.devices).toHaveLength(1));
+  expect(await other.cap(id, "memStart")).toBe(true);
+  expect(await host.cap(id, "memStart")).toBe(false);
+  expect(await host.cap(id, "stopLeftover", false)).toEqual({
+    error: "a program is still capturing from this Kelvane: stop it there",
+  });
+  expect(await host.events(id)).not.toContainEqual(
+    expect.objectContaining({ message: expect.stringContaining("was stopped") }),
+  );
+  // A start that cannot succeed leaves the other's frames alone.
+  expect(await host.cap(id, "start", { directory: folder })).toHaveProperty("error");
+  expect(host.output).not.toContain(`fpgaWrite(${id}, ${0x0140}`);
+
+  other.process.kill("SIGKILL");
+  await other.exited();
   await soon(() =>
     expect(host.lastReading(id)?.captureState).toMatchObject({ kind: "memory", orphan: true }),
   );

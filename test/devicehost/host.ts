@@ -21,7 +21,7 @@ beforeEach(() => {
   simReset();
 });
 afterEach(async () => {
-  await host.quit();
+  await Promise.all([host, ...others.splice(0)].map((each) => each.quit()));
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -36,6 +36,15 @@ export function start(...units: string[]): HostProcess {
     KV_T0: "1",
   });
   return host;
+}
+
+const others: HostProcess[] = [];
+
+/** Another program on the same units. */
+export function startAnother(): HostProcess {
+  const other = new HostProcess({ HOME: folder });
+  others.push(other);
+  return other;
 }
 
 /** For what must come, however busy the machine is. */

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
 import { bitstream } from "../../sim/images.ts";
-import { HostProcess } from "../hostprocess.ts";
-import { folder, host, LOOP, listed, soon, start, TAP } from "./host.ts";
+import type { HostProcess } from "../hostprocess.ts";
+import { folder, host, LOOP, listed, soon, start, startAnother, TAP } from "./host.ts";
 
 const HERON_PLUS = 12;
 
@@ -54,35 +54,31 @@ describe("a firmware write", () => {
     start("tap", "loop");
     await listed(TAP, LOOP);
     const id = host.idOf(TAP);
-    const writer = new HostProcess({ HOME: folder });
+    const writer = startAnother();
     await soon(() => expect(writer.devices).toHaveLength(2));
     expect(await writer.cap(id, "fwUpdateStart", image(495), 2)).toBe(true);
-    const late = new HostProcess({ HOME: folder });
+    const late = startAnother();
     const unitOf = ({ devices }: HostProcess) => devices.find((device) => device.id === id);
-    try {
-      for (const each of [writer, host, late]) {
-        await soon(() => expect(unitOf(each)).toMatchObject({ updating: true }));
-        await soon(() => expect(each.lastReading(id)).toMatchObject({ updating: true }));
-        const restart = each.call({ kind: "dev", id, method: "restart" });
-        await expect(restart).rejects.toThrow("is being written");
-        expect(await each.cap(id, "start", { directory: folder })).toMatchObject({
-          error: expect.stringContaining("is being written"),
-        });
-        expect(await each.cap(each.idOf(LOOP), "featuresGet")).not.toBeNull();
-      }
-      expect(unitOf(late)).toMatchObject({ name: "Kelvane", mac: null });
-      const progress = () => writer.cap(id, "fwUpdateProgress");
-      await soon(async () => expect(await progress()).toMatchObject({ ret: 0 }));
-      await soon(() => expect(unitOf(late)).toMatchObject({ updating: false, mac: TAP }));
-      expect(simGet("tap", "violations")).toBe("0");
-      // Nothing is concluded from what the unit was not asked.
-      expect(host.readings.filter(({ error }) => error)).toEqual([]);
-      expect(await host.events(id)).toEqual([]);
-      simSet("tap", "restart", "same");
-      expect(await writer.call({ kind: "dev", id, method: "restart" })).toBe(true);
-      await soon(() => expect(unitOf(host)).toMatchObject({ fpga: 495 }));
-    } finally {
-      await Promise.all([writer.quit(), late.quit()]);
+    for (const each of [writer, host, late]) {
+      await soon(() => expect(unitOf(each)).toMatchObject({ updating: true }));
+      await soon(() => expect(each.lastReading(id)).toMatchObject({ updating: true }));
+      const restart = each.call({ kind: "dev", id, method: "restart" });
+      await expect(restart).rejects.toThrow("is being written");
+      expect(await each.cap(id, "start", { directory: folder })).toMatchObject({
+        error: expect.stringContaining("is being written"),
+      });
+      expect(await each.cap(each.idOf(LOOP), "featuresGet")).not.toBeNull();
     }
+    expect(unitOf(late)).toMatchObject({ name: "Kelvane", mac: null });
+    const progress = () => writer.cap(id, "fwUpdateProgress");
+    await soon(async () => expect(await progress()).toMatchObject({ ret: 0 }));
+    await soon(() => expect(unitOf(late)).toMatchObject({ updating: false, mac: TAP }));
+    expect(simGet("tap", "violations")).toBe("0");
+    // Nothing is concluded from what the unit was not asked.
+    expect(host.readings.filter(({ error }) => error)).toEqual([]);
+    expect(await host.events(id)).toEqual([]);
+    simSet("tap", "restart", "same");
+    expect(await writer.call({ kind: "dev", id, method: "restart" })).toBe(true);
+    await soon(() => expect(unitOf(host)).toMatchObject({ fpga: 495 }));
   });
 });

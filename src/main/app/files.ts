@@ -1,6 +1,7 @@
 /** What the window saves, and the folders and files it opens on the desktop. */
 
-import { existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
+import { mkdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import type { Done } from "../../core/shared/bridge.ts";
@@ -14,13 +15,26 @@ const SOURCE_WIDTH = 8;
 const logLine = ({ at, source, message }: Event) =>
   `${new Date(at).toISOString()}  ${source.padEnd(SOURCE_WIDTH)}  ${message}\n`;
 
-/** Node's own way to make the parents as well never returns under /proc. */
-export function makeFolder(folder: string): void {
-  const found = statSync(folder, { throwIfNoEntry: false });
-  if (found?.isDirectory()) return;
+const isFolder = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+
+/**
+ * A disk that sleeps does not hold the window up meanwhile. Node's own way to make the parents as well
+ * never returns under /proc.
+ */
+async function makeFolder(folder: string): Promise<void> {
+  if (await isFolder(folder)) return;
   const parent = dirname(folder);
-  if (!found && parent !== folder) makeFolder(parent);
-  mkdirSync(folder);
+  if (parent !== folder) await makeFolder(parent);
+  try {
+    await mkdir(folder);
+  } catch (failure) {
+    // Another call may have made it.
+    if (!(await isFolder(folder))) throw failure;
+  }
 }
 
 export function fileHandlers({ shell, host, devices }: AppContext) {
@@ -62,11 +76,11 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
     pickDirectory: (current) =>
       shell.dialogs.chooseFolder({ folder: typedFolder(current, documents) }),
 
-    openDirectory(dir) {
+    async openDirectory(dir) {
       const folder = typedFolder(dir, documents);
       try {
         // Fails for a file of that name, so nothing but a folder is ever opened.
-        makeFolder(folder);
+        await makeFolder(folder);
       } catch (error) {
         return { error: `cannot create ${folder}: ${messageOf(error)}` };
       }
@@ -76,7 +90,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
     async captureStart(id, config) {
       const directory = typedFolder(config.directory, documents);
       try {
-        makeFolder(directory);
+        await makeFolder(directory);
       } catch {
         // The device library refuses a folder that is not there, and says why.
       }

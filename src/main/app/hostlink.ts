@@ -47,7 +47,7 @@ export function makeDeviceProxy(id: number, devCall: HostCalls["devCall"]): Devi
 export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
   const pending = new Map<number, (reply: HostReply | null) => void>();
   const devices = new Map<number, KnownDevice>();
-  const captures = createLostCaptures();
+  const captures = createLostCaptures(devices);
   let host: ChildProcess | null = null;
   let lastDevices: DeviceList | null = null;
   /** On a clock that nobody sets: a corrected system time must not look like silence. */
@@ -135,7 +135,7 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
         case "sample":
           lastSampleAt = performance.now();
           markFirst("a reading", "first sample relayed");
-          captures.follow(devices.get(message.payload.id)?.info.mac, message.payload);
+          captures.follow(message.payload);
           push("onSample", message.payload);
           return;
         case "selftest":

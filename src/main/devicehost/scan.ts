@@ -116,7 +116,8 @@ function publish(): void {
 
 function add(found: device.Device): void {
   const started = performance.now();
-  const entry: UnitEntry = { device: found, info: describe(found), missed: 0 };
+  const writer = capture.flashWriter(found.id);
+  const entry: UnitEntry = { device: found, info: describe(found), missed: 0, writer };
   units.set(found.id, entry);
   showLife(entry, started);
   heal(entry);
