@@ -1,12 +1,15 @@
 import { type Names, nameOf } from "../bytes.ts";
+import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed, type SpecRow } from "./readers.ts";
 
 //  subtype 1 | version 1 | type 1 | port 1 | address 4 | sequence 4 |
 //  Beacon: state 1 | precedence 1 | interval 4 | timeout 4 | reserved 20
 
+const BEACON = 1;
+
 const KNOWN: readonly (readonly [number, string])[] = [
-  [1, "Beacon"],
+  [BEACON, "Beacon"],
   [2, "Neighbor_Check_Request"],
   [3, "Neighbor_Check_Response"],
 ];
@@ -20,23 +23,27 @@ function title(f: Uint8Array, at: number): string {
   return `Device Level Ring, ${nameOf(TITLE, type) ?? type}`;
 }
 
-const dlr = fixed(
-  "dlr",
-  title,
-  [
-    ["sub", "Ring Sub-Type", 1, "hex"],
-    ["pver", "Ring Protocol Version", 1],
-    ["ftype", "Frame Type", 1, "hex", { map: FRAME_TYPE }],
-    ["port", "Source Port", 1],
-    ["srcip", "Source IP", 4, "ip4"],
-    ["seq", "Sequence Id", 4],
-    ["state", "Ring State", 1, "u", { map: RING_STATE }],
-    ["prio", "Supervisor Precedence", 1],
-    ["interval", "Beacon Interval (µs)", 4],
-    ["timeout", "Beacon Timeout (µs)", 4],
-  ],
-  { rest: "Reserved" },
-);
+const HEAD: readonly SpecRow[] = [
+  ["sub", "Ring Sub-Type", 1, "hex"],
+  ["pver", "Ring Protocol Version", 1],
+  ["ftype", "Frame Type", 1, "hex", { map: FRAME_TYPE }],
+  ["port", "Source Port", 1],
+  ["srcip", "Source IP", 4, "ip4"],
+  ["seq", "Sequence Id", 4],
+];
+
+const BEACON_ROWS: readonly SpecRow[] = [
+  ...HEAD,
+  ["state", "Ring State", 1, "u", { map: RING_STATE }],
+  ["prio", "Supervisor Precedence", 1],
+  ["interval", "Beacon Interval (µs)", 4],
+  ["timeout", "Beacon Timeout (µs)", 4],
+];
+
+const beacon = fixed("dlr", title, BEACON_ROWS, { rest: "Reserved" });
+const other = fixed("dlr", title, HEAD);
+
+const dlr: Dissector = (ctx, at, end) => (ctx.f[at + 2] === BEACON ? beacon : other)(ctx, at, end);
 
 const ETYPE = 0x80e1;
 

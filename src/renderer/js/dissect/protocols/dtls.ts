@@ -1,4 +1,4 @@
-import { nameOf } from "../bytes.ts";
+import { be16, be24, nameOf } from "../bytes.ts";
 import { type Dissector, data, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./readers.ts";
@@ -40,9 +40,12 @@ const HANDSHAKE: readonly SpecRow[] = [
   ["msgseq", "Message Sequence", 2],
   ["fragoff", "Fragment Offset", 3],
   ["fraglen", "Fragment Length", 3],
+];
+const HELLO: readonly SpecRow[] = [
   ["cver", "Version", 2, "hex"],
   ["random", "Random", 32, "bytes"],
 ];
+const SERVER_HELLO = 2;
 
 const dtls: Dissector = (ctx, at, end) => {
   const { f } = ctx;
@@ -51,9 +54,15 @@ const dtls: Dissector = (ctx, at, end) => {
   const made = push(ctx, layer("dtls", title, at, end - at));
   let o = readSpec(f, made, at, end, HEADER);
   let rest = "Data";
-  if (type === HANDSHAKE_RECORD && end - at >= 25) {
+  // From the second epoch on everything is encrypted.
+  if (type === HANDSHAKE_RECORD && be16(f, at + 3) === 0 && end - at >= 25) {
+    const message = f[o] ?? 0;
+    const begins = be24(f, o + 6) === 0;
     o = readSpec(f, made, o, end, HANDSHAKE);
-    rest = "Session ID, cookie, cipher suites, extensions";
+    if (message <= SERVER_HELLO && begins) {
+      o = readSpec(f, made, o, end, HELLO);
+      rest = "Session ID, cookie, cipher suites, extensions";
+    }
   }
   if (o < end) {
     made.children.push(data(f, o, end, rest));

@@ -32,8 +32,9 @@ const EAP: readonly SpecRow[] = [
   ["id", "Id", 1],
   ["elen", "Length", 2, "u", { len: (at, _f, length) => [at - 2, at - 2 + length] }],
   ["etype", "Type", 1, "u", { map: EAP_TYPES }],
-  ["eid", "Identity", -1, "text"],
 ];
+const IDENTITY_TYPE = 1;
+const IDENTITY: readonly SpecRow[] = [["eid", "Identity", -1, "text"]];
 
 const MKA: readonly SpecRow[] = [
   ["mkaver", "MKA Version Identifier", 1],
@@ -64,7 +65,8 @@ const eapol: Dissector = (ctx, at, end) => {
   const stop = Math.min(o + be16(f, at + 2), end);
   made.len = stop - at;
   if (type === EAP_PACKET && stop - at >= 8) {
-    o = readSpec(f, made, o, stop, EAP);
+    const method = f[o + 4];
+    o = readSpec(f, made, o, stop, method === IDENTITY_TYPE ? [...EAP, ...IDENTITY] : EAP);
   } else if (type === MKA_PACKET && stop - at >= 8) {
     o = mka(f, made, o, stop);
   }

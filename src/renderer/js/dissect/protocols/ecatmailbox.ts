@@ -1,5 +1,5 @@
 import { le16, type Names, named, nameOf } from "../bytes.ts";
-import { type FrameNode, field } from "../nodes.ts";
+import { data, type FrameNode, field } from "../nodes.ts";
 import { readSpec, type SpecRow } from "./readers.ts";
 
 //  Mailbox  length 2, after the header | address 2 | channel 6 bits, priority 2 |
@@ -20,7 +20,8 @@ const MBX_T: Names = new Map([
   [15, "VoE"],
 ]);
 
-const SERVICE: Names = new Map([
+/** The services that have the rows of an SDO. */
+const SERVICE = new Map([
   [2, "SDO Request"],
   [3, "SDO Response"],
 ]);
@@ -46,7 +47,7 @@ const HEAD: readonly SpecRow[] = [
   ],
 ];
 
-const COE_ROWS: readonly SpecRow[] = [
+const COE_HEAD: readonly SpecRow[] = [
   [
     "coe",
     "CoE header (number, service)",
@@ -54,6 +55,9 @@ const COE_ROWS: readonly SpecRow[] = [
     "lehex",
     { bits: [["svc", "Service", 12, 4, serviceText]] },
   ],
+];
+
+const SDO: readonly SpecRow[] = [
   ["sdo", "SDO command", 1, "hex"],
   ["index", "Index", 2, "lehex"],
   ["subindex", "SubIndex", 1, "hex"],
@@ -72,7 +76,12 @@ export function ecatMailbox(f: Uint8Array, parent: FrameNode, from: number, to: 
   const made = field("mbx", name, `${length} bytes`, from, size);
   readSpec(f, made, from, to, HEAD);
   if (type === COE && to - from >= COE_SIZE) {
-    readSpec(f, made, from + HEADER, to, COE_ROWS);
+    const o = readSpec(f, made, from + HEADER, to, COE_HEAD);
+    if (SERVICE.has(le16(f, from + HEADER) >> 12)) {
+      readSpec(f, made, o, to, SDO);
+    } else {
+      made.children.push(data(f, o, from + size));
+    }
   }
   parent.children.push(made);
 }

@@ -1,7 +1,7 @@
 import { type Names, nameOf } from "../bytes.ts";
 import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed, type SpecRow } from "./readers.ts";
 
 const HSRP_OP: Names = ["Hello", "Coup", "Resign", "Advertise"];
 
@@ -21,9 +21,13 @@ function title(f: Uint8Array, at: number): string {
   return `Cisco Hot Standby Router Protocol, ${kind}`;
 }
 
-const first = fixed("hsrp", title, [
+const HEAD: readonly SpecRow[] = [
   ["ver", "Version", 1],
   ["op", "Op Code", 1, "u", { map: HSRP_OP }],
+];
+
+const first = fixed("hsrp", title, [
+  ...HEAD,
   ["state", "State", 1, "u", { map: HSRP_ST }],
   ["hello", "Hellotime (s)", 1],
   ["hold", "Holdtime (s)", 1],
@@ -37,7 +41,14 @@ const first = fixed("hsrp", title, [
 /** Version 2 starts with the type of a block: no byte of it means what it does in version 1. */
 const second = fixed("hsrp", "Cisco Hot Standby Router Protocol", []);
 
-const hsrp: Dissector = (ctx, at, end) => (ctx.f[at] === 0 ? first : second)(ctx, at, end);
+/** It says how many groups a router has, and has no state. */
+const ADVERTISE = 3;
+const advertise = fixed("hsrp", "Cisco Hot Standby Router Protocol, Advertise", HEAD);
+
+const hsrp: Dissector = (ctx, at, end) => {
+  const { f } = ctx;
+  (f[at] !== 0 ? second : f[at + 1] === ADVERTISE ? advertise : first)(ctx, at, end);
+};
 
 export const hsrpFamily: Family = {
   udp: { 1985: hsrp },

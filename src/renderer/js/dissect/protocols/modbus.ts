@@ -3,7 +3,7 @@ import { type Dissector, data, field, layer, lenOf, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 
 //  transaction 2 | protocol 2 | length 2, from here on | unit 1 | function code 1
-//  Codes 1 to 6: address 2 | count or value 2
+//  Codes 1 to 6: address 2 | count or value 2, but for the answers to codes 1 to 4
 
 const HEADER = 7;
 const COUNTED_FROM = 6;
@@ -45,8 +45,8 @@ const modbus: Dissector = (ctx, at, end) => {
   const { children } = push(ctx, layer("modbus", title, pdu, stop - pdu, ["fc"]));
   children.push(field("fc", "Function code", shown, pdu, 1));
   let rest = pdu + 1;
-  if (code >= 1 && code <= 6 && rest + 4 <= stop) {
-    const read = code <= 4;
+  const read = code <= 4;
+  if (code >= 1 && code <= 6 && (read ? rest + 4 === stop : rest + 4 <= stop)) {
     children.push(
       field("ref", read ? "Reference number" : "Address", be16(f, rest), rest, 2),
       field("count", read ? "Word count" : "Value", be16(f, rest + 2), rest + 2, 2),

@@ -1,8 +1,9 @@
 import { type Names, nameOf } from "../bytes.ts";
+import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed, type SpecRow } from "./readers.ts";
 
-//  version 1 | response 1 bit, opcode 7 | reserved 2 | lifetime 4 | client 16 | …
+//  version 1 | response 1 bit, opcode 7 | a request: reserved 2 | lifetime 4 | client 16 | …
 
 const RESPONSE = 0x80;
 const OPCODE: Names = ["ANNOUNCE", "MAP", "PEER"];
@@ -14,18 +15,23 @@ function title(f: Uint8Array, at: number): string {
   return `Port Control Protocol, ${nameOf(OPCODE, opcode) ?? opcode} ${way}`;
 }
 
-const pcp = fixed(
-  "pcp",
-  title,
-  [
-    ["ver", "Version", 1],
-    ["op", "R / Opcode", 1, "hex"],
-    ["rsv", "Reserved", 2],
-    ["life", "Requested Lifetime", 4],
-    ["client", "Client IP", 16, "bytes"],
-  ],
-  { rest: "Opcode data" },
-);
+const HEAD: readonly SpecRow[] = [
+  ["ver", "Version", 1],
+  ["op", "R / Opcode", 1, "hex"],
+];
+
+const REQUEST: readonly SpecRow[] = [
+  ...HEAD,
+  ["rsv", "Reserved", 2],
+  ["life", "Requested Lifetime", 4],
+  ["client", "Client IP", 16, "bytes"],
+];
+
+const request = fixed("pcp", title, REQUEST, { rest: "Opcode data" });
+const response = fixed("pcp", title, HEAD);
+
+const pcp: Dissector = (ctx, at, end) =>
+  ((ctx.f[at + 1] ?? 0) & RESPONSE ? response : request)(ctx, at, end);
 
 export const pcpFamily: Family = {
   udp: { 5351: pcp },

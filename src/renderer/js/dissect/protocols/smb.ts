@@ -1,5 +1,5 @@
 import { be32, hex, le16, type Names, nameOf } from "../bytes.ts";
-import { type DissectionContext, type Dissector, field, layer, push } from "../nodes.ts";
+import { type DissectionContext, type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { lnum } from "./fields.ts";
 import { readSpec, type SpecRow } from "./readers.ts";
@@ -59,13 +59,16 @@ const dialectText = (dialect: number) => hex(dialect, 4);
 function smb2(ctx: DissectionContext, at: number, end: number): void {
   const { f } = ctx;
   const command = le16(f, at + 12);
-  const way = (f[at + 16] ?? 0) & RESPONSE ? "Response" : "Request";
+  const answers = ((f[at + 16] ?? 0) & RESPONSE) !== 0;
+  const way = answers ? "Response" : "Request";
   const kind = `${nameOf(SMB2_CMD, command) ?? command} ${way}`;
   const title = `SMB2 (Server Message Block Protocol version 2), ${kind}`;
   const made = push(ctx, layer("smb2", title, at, end - at));
   readSpec(f, made, at, end, HEAD);
   const from = at + DIALECTS_AT;
-  if (command === NEGOTIATE_COMMAND && from <= end) {
+  if (command === NEGOTIATE_COMMAND && answers) {
+    made.children.push(data(f, at + SMB2_HEADER, end));
+  } else if (command === NEGOTIATE_COMMAND && from <= end) {
     readSpec(f, made, at + SMB2_HEADER, end, NEGOTIATE);
     const count = Math.min(le16(f, at + SMB2_HEADER + 2), MOST_DIALECTS);
     for (let i = 0, o = from; i < count && o + 2 <= end; i++, o += 2) {

@@ -1,5 +1,5 @@
 import { be16, hex, nameOf } from "../bytes.ts";
-import { type Dissector, layer, push } from "../nodes.ts";
+import { type Dissector, data, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow, tlvs } from "./readers.ts";
 
@@ -31,11 +31,18 @@ const STUN_A = new Map([
   [0x802a, "ICE-CONTROLLING"],
 ]);
 
+/** Types from here on are the numbers of channels, whose data has another header. */
+const CHANNEL = 0x4000;
+
 const stun: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   const type = be16(f, at);
   const title = `Session Traversal Utilities for NAT, ${nameOf(STUN_T, type) ?? hex(type, 4)}`;
   const made = push(ctx, layer("stun", title, at, end - at));
+  if (type >= CHANNEL) {
+    made.children.push(data(f, at, end));
+    return;
+  }
   const o = readSpec(f, made, at, end, HEADER);
   const stop = Math.min(at + HEADER_LEN + be16(f, at + 2), end);
   tlvs(f, made, o, stop, { key: "attr", label: "Attribute", names: STUN_A, align: 4 });

@@ -178,6 +178,12 @@ function hello(f: Uint8Array, at: number, end: number, client: boolean): FrameNo
   ];
 }
 
+/** Whether a record of `length` bytes at `at` is a message to read: the last ones are encrypted. */
+function isReadable(f: Uint8Array, at: number, length: number): boolean {
+  const size = MESSAGE + be24(f, at + 1);
+  return nameOf(HS_TYPE, f[at] as number) === undefined ? size === length : size <= length;
+}
+
 function handshake(f: Uint8Array, at: number, end: number): FrameNode {
   const type = f[at] as number;
   const length = be24(f, at + 1);
@@ -217,7 +223,7 @@ export const tls: Dissector = (ctx, at, end) => {
       version(f, o + 1),
       lenOf(field("len", "Length", length, o + 3, 2), "be16", from, from + length),
     );
-    if (type === HANDSHAKE && stop - from >= MESSAGE) {
+    if (type === HANDSHAKE && stop - from >= MESSAGE && isReadable(f, from, length)) {
       const message = f[from] as number;
       record.name = title(`Handshake: ${nameOf(HS_TYPE, message) ?? message}`);
       record.children.push(handshake(f, from, stop));

@@ -12,5 +12,14 @@ export const samples: FamilySamples = {
       ),
       layers: ["dis"],
     },
+    {
+      name: "DIS fire",
+      frame: udp(
+        3000,
+        fromHex(`07 01 02 02 12345678 0060 00 00 0001 0002 0003 0001 0002 0004
+          0001 0002 0005 0001 0002 0006 00000000 ${"00".repeat(56)}`),
+      ),
+      layers: ["dis"],
+    },
   ],
 };

@@ -12,5 +12,14 @@ export const samples: FamilySamples = {
       ),
       layers: ["dlr"],
     },
+    {
+      name: "DLR neighbour check",
+      frame: ether(
+        0x80e1,
+        fromHex(`02 01 02 01 0a000001 00000007 ${"00".repeat(34)}`),
+        "01216c000002",
+      ),
+      layers: ["dlr"],
+    },
   ],
 };

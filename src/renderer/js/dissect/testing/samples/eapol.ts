@@ -23,6 +23,16 @@ export const samples: FamilySamples = {
       except: { eap: BODY },
     },
     {
+      name: "EAP challenge",
+      frame: ether(
+        0x888e,
+        join(fromHex(`01 00 0016 01 08 0016 04 10 ${"5a".repeat(16)}`), new Uint8Array(20)),
+        GROUP,
+      ),
+      layers: ["eapol", "data"],
+      except: { eap: BODY },
+    },
+    {
       name: "MACsec key agreement",
       frame: ether(
         0x888e,

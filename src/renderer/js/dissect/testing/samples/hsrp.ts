@@ -15,6 +15,11 @@ export const samples: FamilySamples = {
       layers: ["hsrp"],
     },
     {
+      name: "HSRP advertisement",
+      frame: hello(fromHex("00 03 0001 000a 01 00 0000 0002 00000000")),
+      layers: ["hsrp"],
+    },
+    {
       name: "HSRP hello of version 2",
       frame: hello(
         fromHex(`01 28 02 00 06 04 0001 001b213a4f5e 00000078 00000bb8 00002710

@@ -120,6 +120,25 @@ export const samples: FamilySamples = {
       layers: ["llc", "vtp"],
     },
     {
+      name: "VTP subset",
+      frame: cisco(
+        "2003",
+        join(
+          fromHex("02 02 01 03"),
+          "lab",
+          new Uint8Array(29),
+          fromHex("00000007 14 00 01 07 0001 05dc 000186a1"),
+          "default\0",
+        ),
+      ),
+      layers: ["llc", "vtp"],
+    },
+    {
+      name: "VTP request",
+      frame: cisco("2003", join(fromHex("02 03 00 03"), "lab", new Uint8Array(29), [0, 0])),
+      layers: ["llc", "vtp"],
+    },
+    {
       name: "UDLD probe",
       frame: cisco(
         "0111",

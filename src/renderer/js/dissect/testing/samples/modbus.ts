@@ -1,8 +1,6 @@
 import { fromHex, tcp } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 
-const AS_REQUEST = "responses are read by the layout of requests";
-
 export const samples: FamilySamples = {
   samples: [
     {
@@ -14,7 +12,6 @@ export const samples: FamilySamples = {
       name: "Response with two registers",
       frame: tcp(49152, fromHex("0001 0000 0007 11 03 04 0001 0002"), 502),
       layers: ["mbtcp", "modbus"],
-      except: { "/modbus/ref": AS_REQUEST, "/modbus/count": AS_REQUEST },
     },
     {
       name: "Exception",

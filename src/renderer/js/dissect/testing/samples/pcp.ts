@@ -13,5 +13,16 @@ export const samples: FamilySamples = {
       ),
       layers: ["pcp"],
     },
+    {
+      name: "PCP MAP response",
+      frame: udp(
+        49152,
+        fromHex(`02 81 00 00 00000e10 00000007 000000000000000000000000
+          0102030405060708090a0b0c 06 000000 0050 1f90 00000000000000000000ffffc0000201`),
+        5351,
+      ),
+      layers: ["pcp"],
+      except: { "/pcp/op": "tshark lists its two parts" },
+    },
   ],
 };

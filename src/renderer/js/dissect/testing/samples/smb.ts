@@ -1,7 +1,7 @@
 import { fromHex, join, tcp } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 
-const HEAD = `fe534d42 4000 0000 00000000 0000 1f00 00000000 00000000
+const headOf = (flags: string) => `fe534d42 4000 0000 00000000 0000 1f00 ${flags} 00000000
   0100000000000000 fffe0000 00000000 0000000000000000 00000000000000000000000000000000`;
 
 const MESSAGE = "tshark counts the message";
@@ -12,7 +12,7 @@ export const samples: FamilySamples = {
       name: "SMB2 negotiate request",
       frame: tcp(
         445,
-        fromHex(`00 000068 ${HEAD} 2400 0200 0100 0000 7f000000
+        fromHex(`00 000068 ${headOf("00000000")} 2400 0200 0100 0000 7f000000
           00112233445566778899aabbccddeeff 0000000000000000 0202 1002`),
       ),
       layers: ["nbss", "smb2"],
@@ -23,6 +23,18 @@ export const samples: FamilySamples = {
         "/smb2/secmode": "tshark reads only its first byte",
         "/smb2/nctx": "tshark lists its parts",
       },
+    },
+    {
+      name: "SMB2 negotiate response",
+      frame: tcp(
+        49152,
+        fromHex(`00 000080 ${headOf("01000000")} 4100 0100 1002 0000
+          00112233445566778899aabbccddeeff 7f000000 00001000 00001000 00001000
+          0000000000000000 0000000000000000 8000 0000 00000000`),
+        445,
+      ),
+      layers: ["nbss", "smb2"],
+      except: { "/nbss": MESSAGE, "/smb2/mid": "we show it as bytes" },
     },
     {
       name: "NetBIOS session keep-alive",

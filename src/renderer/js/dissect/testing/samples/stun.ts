@@ -23,6 +23,12 @@ export const samples: FamilySamples = {
       },
     },
     {
+      name: "TURN channel data",
+      frame: udp(3478, fromHex("4001 0008 0102030405060708")),
+      layers: ["stun"],
+      except: { "/stun": "tshark leaves out the data" },
+    },
+    {
       name: "STUN binding response",
       frame: udp(
         3478,

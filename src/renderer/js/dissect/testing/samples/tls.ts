@@ -53,5 +53,11 @@ export const samples: FamilySamples = {
       layers: ["tls", "tls#2", "tls#3"],
       except: { "/tls": ONE, "/tls#2": ONE, "/tls#3": ONE },
     },
+    {
+      name: "Encrypted end of a TLS 1.2 handshake",
+      frame: tcp(443, join(record(20, [1]), record(22, join(new Uint8Array(8), RANDOM)))),
+      layers: ["tls", "tls#2"],
+      except: { "/tls": ONE, "/tls#2": ONE },
+    },
   ],
 };
