@@ -202,9 +202,11 @@ export function coded(names: Names, value: number, digits?: number): string {
  */
 export const LEADS_TO: { etype: Names; ipproto: Names } = { etype: [], ipproto: [] };
 
+/** The names that hold an EtherType's, if it has one. */
+export const typeNames = (type: number): Names => (nameOf(ETYPE, type) ? ETYPE : LEADS_TO.etype);
+
 /** A type field's text: the EtherType and its name. */
-export const typeText = (type: number): string =>
-  coded(nameOf(ETYPE, type) ? ETYPE : LEADS_TO.etype, type, 4);
+export const typeText = (type: number): string => coded(typeNames(type), type, 4);
 
 /** The text of an IP protocol's number. */
 export const protocolText = (proto: number): string =>

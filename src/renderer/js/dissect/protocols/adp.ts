@@ -1,6 +1,6 @@
 import { type Names, nameOf } from "../bytes.ts";
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  subtype 1 | valid 1 bit, version 3, type 4 | valid time 5 bits, length 11 | entity 8 | …
 

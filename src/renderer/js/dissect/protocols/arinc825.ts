@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  version 1 | frames 1 | identifier 4 | data length 1 | data …
 //  Identifier  reserved 3 bits | channel 3 | source 7 | reserved 1 | local 1 | private 1 |

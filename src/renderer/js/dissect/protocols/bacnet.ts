@@ -13,7 +13,7 @@ import {
 } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { bytesField } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  BVLC   0x81 | function 1 | length 2, all of it | a forwarded one's sender: IPv4 address 4, port 2
 //  NPDU   version 1 | control 1 | network 2, address length 1, address … (destination, source) |

@@ -1,6 +1,6 @@
 import { type Names, named, nameOf } from "../bytes.ts";
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 const STATES: Names = ["AdminDown", "Down", "Init", "Up"];
 

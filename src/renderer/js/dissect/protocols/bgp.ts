@@ -9,7 +9,8 @@ import {
   push,
 } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
-import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
+import { tlvs } from "./tlvs.ts";
 
 //  | marker 16 | length 2 | type 1 |
 //      OPEN:          | version 1 | AS 2 | hold time 2 | identifier 4 | parameters' length 1 | …

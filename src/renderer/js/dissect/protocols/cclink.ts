@@ -1,6 +1,6 @@
 import type { Names } from "../bytes.ts";
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  destination 1 | data type 1 | source 1 | node type 1 | sequence 2 | length 2 | …
 

@@ -1,7 +1,7 @@
 import { hexOf, type Names, nameOf } from "../bytes.ts";
 import { BYTES, type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  version 1 | type 1 | flags 2 | data representation 3 | serial number's high byte 1 |
 //  object 16 | interface 16 | activity 16 | boot time 4 | interface version 4 | sequence 4 |

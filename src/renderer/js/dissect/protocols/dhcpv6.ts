@@ -1,7 +1,8 @@
 import { nameOf } from "../bytes.ts";
 import { type Dissector, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
+import { tlvs } from "./tlvs.ts";
 
 //  | type 1 | transaction 3 | options … |
 //  | type 1 | hops 1 | link 16 | peer 16 | options … |                        between relays

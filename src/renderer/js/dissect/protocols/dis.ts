@@ -1,6 +1,6 @@
 import { type Names, nameOf } from "../bytes.ts";
 import type { Family } from "../sets.ts";
-import { fixed, type SpecRow } from "./readers.ts";
+import { fixed, type SpecRow } from "./rows.ts";
 
 //  version 1 | exercise 1 | type 1 | family 1 | time 4 | length 2 | status 1 | padding 1 |
 //  Entity State: site 2 | application 2 | entity 2 | force 1 | parts 1 | …

@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  version 2 | source 2 | destination 2 | length 2 | APDU …
 

@@ -1,7 +1,7 @@
 import { type Names, nameOf } from "../bytes.ts";
 import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { fixed, type SpecRow } from "./readers.ts";
+import { fixed, type SpecRow } from "./rows.ts";
 
 //  subtype 1 | version 1 | type 1 | port 1 | address 4 | sequence 4 |
 //  Beacon: state 1 | precedence 1 | interval 4 | timeout 4 | reserved 20

@@ -11,7 +11,7 @@ import {
 } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { bytesField, crcField } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  Link         0x0564 | length 1 | control 1 | destination 2 | source 2 | CRC 2 | blocks …
 //  Block        up to 16 bytes of user data | CRC 2

@@ -2,7 +2,7 @@ import { be16, be32, hex, mac, type Names, nameOf } from "../bytes.ts";
 import { type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { tfield } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 import { uds } from "./uds.ts";
 
 //  version 1 | its inverse 1 | payload type 2 | length 4, from the next byte on | …

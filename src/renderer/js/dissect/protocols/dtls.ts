@@ -1,7 +1,7 @@
 import { be16, be24, nameOf } from "../bytes.ts";
 import { type Dissector, data, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | type 1 | version 2 | epoch 2 | sequence 6 | length 2 | record … |
 //      handshake:  | type 1 | length 3 | sequence 2 | offset 3 | fragment 3 | version 2 | random 32 |

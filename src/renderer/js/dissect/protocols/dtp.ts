@@ -1,5 +1,6 @@
 import { type Dissector, layer, push } from "../nodes.ts";
-import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
+import { tlvs } from "./tlvs.ts";
 
 const VERSION: readonly SpecRow[] = [["ver", "Version", 1]];
 

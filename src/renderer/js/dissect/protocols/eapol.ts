@@ -1,7 +1,7 @@
 import { be16, type Names, nameOf } from "../bytes.ts";
 import { type Dissector, data, type FrameNode, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | version 1 | type 1 | length 2 | body … |
 //      EAP:  | code 1 | id 1 | length 2 | type 1 | … |

@@ -1,6 +1,6 @@
 import { le16, type Names, named, nameOf } from "../bytes.ts";
 import { data, type FrameNode, field } from "../nodes.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  Mailbox  length 2, after the header | address 2 | channel 6 bits, priority 2 |
 //           reserved 1 bit, counter 3, type 4 | …

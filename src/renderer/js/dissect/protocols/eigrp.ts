@@ -2,7 +2,8 @@ import { named, nameOf } from "../bytes.ts";
 import { field, layer, push } from "../nodes.ts";
 import { asData, type Family, type IpDissector } from "../sets.ts";
 import { inetSum } from "./fields.ts";
-import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
+import { tlvs } from "./tlvs.ts";
 
 //  | version 1 | opcode 1 | checksum 2 | flags 4 | sequence 4 | acknowledge 4 | router 2 | AS 2 |
 //  | TLVs … |

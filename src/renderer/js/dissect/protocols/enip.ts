@@ -2,7 +2,7 @@ import { hex, le16, type Names, nameOf, printable } from "../bytes.ts";
 import { type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { bytesField, lnum, tfield } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  Encapsulation  command 2 | length 2 | session 4 | status 4 | context 8 | options 4 | data …
 //  I/O            item count 2 | items …

@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  version 1 | options 1 | protocol 6 bits, type 2 | service 1 | address 4 | length 4, all of it | …
 

@@ -1,7 +1,7 @@
 import { be16, hex, type Names, nameOf } from "../bytes.ts";
 import { type Dissector, data, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  information control 1 | reserved 1 | gateways 1 | destination: network 1, node 1, unit 1 |
 //  source: the same | service 1 | command 2 | …

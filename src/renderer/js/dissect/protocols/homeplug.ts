@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed, type SpecRow } from "./readers.ts";
+import { fixed, type SpecRow } from "./rows.ts";
 
 //  | version 1 | type 2, little-endian | fragmentation 2, from version 1 on | message … |
 

@@ -1,7 +1,7 @@
 import { type Names, nameOf } from "../bytes.ts";
 import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { fixed, type SpecRow } from "./readers.ts";
+import { fixed, type SpecRow } from "./rows.ts";
 
 const HSRP_OP: Names = ["Hello", "Coup", "Resign", "Advertise"];
 

@@ -13,7 +13,7 @@ import {
 } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { lnum } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  APCI   0x68 | length 1, from here on | control 4 | ASDU …
 //  ASDU   type 1 | number 1 | cause 1 | originator 1 | address 2 | object address 3 | element …

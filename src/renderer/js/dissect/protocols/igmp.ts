@@ -1,7 +1,9 @@
-import { be16, hex, ip4, type Names, named, nameOf } from "../bytes.ts";
-import { bits, type FrameNode, field, layer, push } from "../nodes.ts";
+import { be16, hex, ip4, type Names, nameOf } from "../bytes.ts";
+import { type FrameNode, field, layer, push } from "../nodes.ts";
+import { type TimeCode, timeField } from "../seconds.ts";
 import { asData, type Family, type IpDissector } from "../sets.ts";
 import { inetSum } from "./fields.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | type 1 | response time 1 | checksum 2 | group 4 |
 //      a version 3 query goes on:  | S : 1, QRV : 3 | QQIC 1 | sources 2 | source 4 … |
@@ -32,38 +34,63 @@ const HEADER_LEN = 4;
 const MOST_RECORDS = 16;
 const MOST_SOURCES = 16;
 
-/** Tenths of a second; from 128 on a version 3 query holds a mantissa and an exponent. */
-function responseTime(code: number, v3Query: boolean): number {
-  return v3Query && code >= 128 ? ((code & 15) | 16) << (((code >> 4) & 7) + 3) : code;
-}
+const TYPE: readonly SpecRow[] = [["type", "Type", 1, "hex", { map: IGMP_T }]];
+const GROUP: readonly SpecRow[] = [["group", "Multicast Address", 4, "ip4"]];
+const QUERY_V3: readonly SpecRow[] = [
+  [
+    "sq",
+    "S / QRV",
+    1,
+    "bits",
+    {
+      bits: [
+        ["s", "S Flag", 3, 1],
+        ["qrv", "QRV", 0, 3],
+      ],
+    },
+  ],
+  ["qqic", "QQIC", 1],
+  ["ns", "Num Src", 2],
+];
+
+const RECORDS: readonly SpecRow[] = [
+  ["rsv", "Reserved", 2],
+  ["nrec", "Num Group Records", 2],
+];
+const RECORD_LEN = 8;
+const RECORD: readonly SpecRow[] = [
+  ["rtype", "Record Type", 1, "u", { map: RECORD_T }],
+  ["aux", "Aux Data Len", 1],
+  ["ns", "Num Src", 2],
+  ["mcast", "Multicast Address", 4, "ip4"],
+];
+
+/** From 128 on, the time in a version 3 query is a mantissa of 4 bits and an exponent of 3. */
+const CODED: TimeCode = {
+  toCount: (code) => (code < 128 ? code : ((code & 15) | 16) << (((code >> 4) & 7) + 3)),
+  toCode: (count) => {
+    const exponent = 31 - Math.clz32(count) - 7;
+    return count < 128 ? count : 128 | (exponent << 4) | ((count >> (exponent + 3)) & 15);
+  },
+};
 
 function record(f: Uint8Array, key: string, at: number): FrameNode {
   const type = f[at] ?? 0;
   const aux = f[at + 1] ?? 0;
   const sources = be16(f, at + 2);
   const text = `${ip4(f, at + 4)} ${nameOf(RECORD_T, type) ?? type}`;
-  const made = field(key, "Group Record", text, at, 8 + 4 * (sources + aux));
-  made.children.push(
-    field("rtype", "Record Type", named(RECORD_T, type), at, 1),
-    field("aux", "Aux Data Len", aux, at + 1, 1),
-    field("ns", "Num Src", sources, at + 2, 2),
-    field("mcast", "Multicast Address", ip4(f, at + 4), at + 4, 4),
-  );
-  for (let i = 0; i < Math.min(sources, MOST_SOURCES); i++) {
-    const o = at + 8 + 4 * i;
+  const made = field(key, "Group Record", text, at, RECORD_LEN + 4 * (sources + aux));
+  let o = readSpec(f, made, at, at + RECORD_LEN, RECORD);
+  for (let i = 0; i < Math.min(sources, MOST_SOURCES); i++, o += 4) {
     made.children.push(field(`src${i}`, "Source Address", ip4(f, o), o, 4));
   }
   return made;
 }
 
 function records(f: Uint8Array, made: FrameNode, at: number, end: number): void {
-  const count = be16(f, at + 6);
-  made.children.push(
-    field("rsv", "Reserved", be16(f, at + 4), at + 4, 2),
-    field("nrec", "Num Group Records", count, at + 6, 2),
-  );
-  let o = at + 8;
-  for (let i = 0; i < Math.min(count, MOST_RECORDS) && o + 8 <= end; i++) {
+  const count = Math.min(be16(f, at + 2), MOST_RECORDS);
+  let o = readSpec(f, made, at, end, RECORDS);
+  for (let i = 0; i < count && o + RECORD_LEN <= end; i++) {
     const each = record(f, `rec${i}`, o);
     made.children.push(each);
     o += each.len;
@@ -81,23 +108,15 @@ const igmp: IpDissector = (ctx, at, end, _pseudo, whole) => {
   const v3Query = type === QUERY && size >= 12;
   const title = `Internet Group Management Protocol, ${nameOf(IGMP_T, type) ?? hex(type, 2)}`;
   const made = push(ctx, layer("igmp", title, at, size));
+  const o = readSpec(f, made, at, end, TYPE);
   made.children.push(
-    field("type", "Type", named(IGMP_T, type, 2), at, 1),
-    field("mrt", "Max Resp Time", `${responseTime(f[at + 1] ?? 0, v3Query) / 10} s`, at + 1, 1),
+    timeField("mrt", "Max Resp Time", f, o, 1, 10, v3Query ? CODED : undefined),
     inetSum(f, at + 2, at, end, whole),
   );
   if (size >= 8 && type === REPORT_V3) {
-    records(f, made, at, end);
+    records(f, made, at + HEADER_LEN, end);
   } else if (size >= 8) {
-    made.children.push(field("group", "Multicast Address", ip4(f, at + 4), at + 4, 4));
-  }
-  if (v3Query) {
-    made.children.push(
-      bits(f, "s", "S Flag", at + 8, 1, 3, 1),
-      bits(f, "qrv", "QRV", at + 8, 1, 0, 3),
-      field("qqic", "QQIC", f[at + 9], at + 9, 1),
-      field("ns", "Num Src", be16(f, at + 10), at + 10, 2),
-    );
+    readSpec(f, made, at + HEADER_LEN, end, v3Query ? [...GROUP, ...QUERY_V3] : GROUP);
   }
 };
 

@@ -1,7 +1,7 @@
 import { hexOf } from "../bytes.ts";
 import { type Dissector, field, layer, push } from "../nodes.ts";
 import { asData, type Family, type MoreEntries } from "../sets.ts";
-import { fixed, readSpec, type SpecRow } from "./readers.ts";
+import { fixed, readSpec, type SpecRow } from "./rows.ts";
 
 //  | SPI 4 | sequence 4 | protected …, check value |                                        ESP
 //  | next 1 | words - 2 1 | reserved 2 | SPI 4 | sequence 4 | check value … |               AH

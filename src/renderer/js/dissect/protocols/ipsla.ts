@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  version 1 | reserved 1 | length 2 | sequence 4 | …
 

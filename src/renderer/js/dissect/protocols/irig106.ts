@@ -12,7 +12,7 @@ import {
 } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { crcField, lnum } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 // Recorded telemetry of chapter 10, sent in datagrams; all numbers are little-endian.
 //

@@ -12,7 +12,7 @@ import {
 } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { esp } from "./ipsec.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | initiator 8 | responder 8 | next payload 1 | version 1 | exchange 1 | flags 1 | message 4
 //  | length 4 |

@@ -1,6 +1,7 @@
 import { be16, hexStart, nameOf } from "../bytes.ts";
 import { type Dissector, data, layer, push } from "../nodes.ts";
-import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
+import { tlvs } from "./tlvs.ts";
 
 const PDU = new Map([
   [15, "L1 HELLO"],

@@ -1,7 +1,7 @@
 import { be16, hex, hexOf, ip4, type Names, nameOf } from "../bytes.ts";
 import { BYTES, type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { fixed, readSpec, type SpecRow } from "./readers.ts";
+import { fixed, readSpec, type SpecRow } from "./rows.ts";
 
 //  KNXnet/IP  length 1 | version 1 | service 2 | length 2, all of it | …
 //  Endpoint   length 1 | protocol 1 | address 4 | port 2

@@ -1,7 +1,7 @@
 import { be32 } from "../bytes.ts";
 import { data, layer, push } from "../nodes.ts";
 import { type Family, type IpDissector, sets } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | session 4 | cookie 4 | Ethernet frame … |     session 0: a control message
 

@@ -1,7 +1,7 @@
 import { be16, mac } from "../bytes.ts";
 import { type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecBits, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecBits, type SpecRow } from "./rows.ts";
 
 //  | subtype 1 | version 1 | actor 20 | partner 20 | collector 16 | terminator 2 | reserved 50 |
 

@@ -1,6 +1,6 @@
 import type { Names } from "../bytes.ts";
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  version 2 | length 2 | router 4 | label space 2 | message: type 2 | length 2 | ID 4 | …
 

@@ -28,7 +28,7 @@ describe("IEEE 802.3 frames", () => {
   it("hand a SNAP protocol without organization to the EtherTypes", () => {
     const layers = dissect(llc("aaaa03 000000 9000 0000 0100 0700"));
     expect(keysOf(layers)).toBe("eth llc loop");
-    expect(valueAt(layers, "/llc/pid")).toBe("unknown (0x9000)");
+    expect(valueAt(layers, "/llc/pid")).toBe("LOOP (0x9000)");
     expect(valueAt(dissect(llc("aaaa03 00000c 1234 00")), "/llc/oui")).toBe("0x00000c (Cisco)");
   });
 

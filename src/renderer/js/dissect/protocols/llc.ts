@@ -1,10 +1,11 @@
 import { be16, be24, hex } from "../bytes.ts";
+import { typeNames } from "../names.ts";
 import { type DissectionContext, type Dissector, field, layer, push } from "../nodes.ts";
 import { asData, type Family, sets } from "../sets.ts";
 import { cdp } from "./cdp.ts";
 import { dtp } from "./dtp.ts";
 import { isis } from "./isis.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 import { stp } from "./stp.ts";
 import { udld } from "./udld.ts";
 import { vtp } from "./vtp.ts";
@@ -49,7 +50,6 @@ const ADDRESSES: readonly SpecRow[] = [
 ];
 const UNNUMBERED: readonly SpecRow[] = [...ADDRESSES, ["ctl", "Control field", 1, "hex"]];
 const NUMBERED: readonly SpecRow[] = [...ADDRESSES, ["ctl", "Control field", 2, "lehex"]];
-const PROTOCOL: readonly SpecRow[] = [["pid", "PID", 2, "hex", { map: SNAP_PID }]];
 
 const SNAP = 0xaa;
 const SNAP_LEN = 5;
@@ -73,8 +73,9 @@ export const llc: Dissector = (ctx, at, end) => {
     made.children.push(
       field("oui", "Organization Code", organization === CISCO ? `${text} (Cisco)` : text, o, 3),
     );
-    readSpec(f, made, o + 3, end, PROTOCOL);
     const pid = be16(f, o + 3);
+    const names = organization === 0 ? typeNames(pid) : SNAP_PID;
+    readSpec(f, made, o + 3, end, [["pid", "PID", 2, "hex", { map: names }]]);
     // Other organizations number their own protocols, some like these.
     dissector = organization === CISCO ? BY_PID.get(pid) : undefined;
     type = organization === 0 ? pid : undefined;

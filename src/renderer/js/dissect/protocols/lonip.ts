@@ -1,6 +1,6 @@
 import type { Names } from "../bytes.ts";
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  length 2, all of it | version 1 | type 1 | extended header 1 | flags 1 | vendor 2 | session 4 |
 //  sequence 4 | time 4 | …

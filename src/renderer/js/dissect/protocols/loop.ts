@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  | skip count 2 | function 2 | receipt number 2 | data … |   all little-endian
 

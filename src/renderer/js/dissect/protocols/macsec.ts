@@ -1,12 +1,12 @@
-import { be16, be32, hexOf, mac } from "../bytes.ts";
-import { type Dissector, data, field, layer, push } from "../nodes.ts";
+import { be16, hexOf, mac } from "../bytes.ts";
+import { type Dissector, data, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | TCI : 6, AN : 2 | short length 1 | packet number 4 | SCI 8, with the SC bit |
 //  | secured data … | ICV 16 |
 
-const TCI: readonly SpecRow[] = [
+const TAG: readonly SpecRow[] = [
   [
     "tci",
     "TCI",
@@ -24,6 +24,14 @@ const TCI: readonly SpecRow[] = [
       ],
     },
   ],
+  ["sl", "Short Length", 1, "u", { width: 6 }],
+  ["pn", "Packet Number", 4],
+];
+const CHANNEL: readonly SpecRow[] = [
+  ["sci", "SCI", 8, (f, at) => `${mac(f, at)} port ${be16(f, at + 6)}`],
+];
+const CHECK_VALUE: readonly SpecRow[] = [
+  ["icv", "ICV", 16, (f, at, size) => hexOf(f, at, at + size)],
 ];
 const HAS_SCI = 0x20;
 const ENCRYPTED = 0x08;
@@ -40,14 +48,7 @@ const macsec: Dissector = (ctx, at, end) => {
     return;
   }
   const made = push(ctx, layer("macsec", "MACsec (802.1AE SecTAG)", at, size));
-  readSpec(f, made, at, end, TCI);
-  const length = field("sl", "Short Length", short, at + 1, 1);
-  length.ed = { t: "num", shift: 0, width: 6 };
-  made.children.push(length, field("pn", "Packet Number", be32(f, at + 2), at + 2, 4));
-  if (tci & HAS_SCI) {
-    const channel = `${mac(f, at + 6)} port ${be16(f, at + 12)}`;
-    made.children.push(field("sci", "SCI", channel, at + 6, 8));
-  }
+  readSpec(f, made, at, from, tci & HAS_SCI ? [...TAG, ...CHANNEL] : TAG);
   // Only a frame that is too short without padding says how much of it is secured.
   const secured = from + short + ICV_LEN;
   const stop = short > 0 && secured <= end ? secured : end;
@@ -57,9 +58,7 @@ const macsec: Dissector = (ctx, at, end) => {
     push(ctx, data(f, from, icv, name));
   }
   if (icv >= from) {
-    push(ctx, layer("macsec_icv", "MACsec ICV", icv, ICV_LEN)).children.push(
-      field("icv", "ICV", hexOf(f, icv, stop), icv, ICV_LEN),
-    );
+    readSpec(f, push(ctx, layer("macsec_icv", "MACsec ICV", icv, ICV_LEN)), icv, stop, CHECK_VALUE);
   }
   if (stop < end) {
     push(ctx, data(f, stop, end, "Padding"));

@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  flags 1 | session 2 | security 1 | counter 4 | nodes, if the flags say so | …   little-endian
 

@@ -1,7 +1,7 @@
 import { hex, type Names, sumText } from "../bytes.ts";
 import { type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  0x68 | length 1 | length 1 | 0x68 | control 1 | address 1 | information 1 | data … | sum 1 | 0x16
 //  Both lengths count, and the sum covers, what stands between the second 0x68 and the sum.

@@ -3,7 +3,7 @@ import { type Dissector, layer, push } from "../nodes.ts";
 import { type Family, sets } from "../sets.ts";
 import { crcModbus } from "./crc16.ts";
 import { crcField } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  unit 1 | function 1 | reference 2 | count 2 | … | CRC 2, little-endian
 

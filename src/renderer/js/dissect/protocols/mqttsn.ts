@@ -1,7 +1,7 @@
 import { be16, type Names, nameOf } from "../bytes.ts";
 import { type Dissector, field, layer, lenOf, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  length 1, all of it | type 1 | …
 //  A first byte of 1 is followed by a length of 2.

@@ -1,7 +1,7 @@
 import { be16, hexOf, type Names, named, nameOf } from "../bytes.ts";
 import { BYTES, type Dissector, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  version 2 | blocks: type 1 | length 1 | value …, up to one of type 0
 

@@ -1,7 +1,7 @@
 import { be16, nameOf } from "../bytes.ts";
 import { type Dissector, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | transaction 2 | flags 2 | questions 2 | answers 2 | authorities 2 | additional 2 |
 //  | 32 | name 32 | 0 | type 2 | class 2 | …

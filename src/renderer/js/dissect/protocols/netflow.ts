@@ -11,7 +11,7 @@ import {
 } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { bytesField } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  NetFlow 9  version 2 | count 2 | uptime 4 | seconds 4 | sequence 4 | source 4 | sets …
 //  IPFIX      version 2 | length 2, all of it | seconds 4 | sequence 4 | domain 4 | sets …

@@ -2,7 +2,7 @@ import { le32, txt } from "../bytes.ts";
 import { type Dissector, data, type FrameNode, field, layer, lenOf, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { lnum, tfield } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  type 3 | chunk 1 | size 4, all of it | …
 //  Hello          version 4 | receive buffer 4 | send buffer 4 | most bytes 4 | most chunks 4 | URL

@@ -2,7 +2,7 @@ import { internetChecksum, l4Checksum } from "../../../../core/shared/frame/chec
 import { be16, hex, ip4, type Names, nameOf } from "../bytes.ts";
 import { checked, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family, IpDissector, PseudoHeader } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | version 1 | type 1 | length 2 | router 4 | area 4 | checksum 2 |
 //      version 2:  | authentication type 2 | authentication 8 |

@@ -1,7 +1,7 @@
 import { type Names, nameOf } from "../bytes.ts";
 import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { fixed, type SpecRow } from "./readers.ts";
+import { fixed, type SpecRow } from "./rows.ts";
 
 //  version 1 | response 1 bit, opcode 7 | a request: reserved 2 | lifetime 4 | client 16 | …
 

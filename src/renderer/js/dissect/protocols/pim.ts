@@ -2,7 +2,7 @@ import { internetChecksum, l4Checksum } from "../../../../core/shared/frame/chec
 import { type Names, named, nameOf } from "../bytes.ts";
 import { bits, checked, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family, type IpDissector } from "../sets.ts";
-import { tlvs } from "./readers.ts";
+import { tlvs } from "./tlvs.ts";
 
 //  | version : 4, type : 4 | reserved 1 | checksum 2 | options or message … |
 

@@ -1,7 +1,8 @@
 import { be16, hex, type Names, nameOf } from "../bytes.ts";
 import { type DissectionContext, type Dissector, data, layer, push } from "../nodes.ts";
 import { asData, type Family, sets } from "../sets.ts";
-import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
+import { tlvs } from "./tlvs.ts";
 
 //  | version : 4, type : 4 | code 1 | session 2 | length 2 |
 //      discovery:  | tags … |

@@ -1,7 +1,7 @@
 import { be16, hex, hexOf, hexStart, type Names, named, nameOf } from "../bytes.ts";
 import { BYTES, bits, type FrameNode, field, layer, lenOf, push } from "../nodes.ts";
 import type { Family, FrameIdDissector } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  frame ID 2 | reserved 12 | sequence 2 | reserved 2 | delay 4 | blocks …
 //  Block  type 7 bits, length 9, of the value | value …, up to one of type 0

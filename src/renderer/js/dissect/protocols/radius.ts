@@ -1,7 +1,8 @@
 import { be16, nameOf } from "../bytes.ts";
 import { type Dissector, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
+import { tlvs } from "./tlvs.ts";
 
 //  | code 1 | identifier 1 | length 2 | authenticator 16 | attributes … |
 

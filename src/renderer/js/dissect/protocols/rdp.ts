@@ -2,7 +2,7 @@ import { be16, hex, type Names } from "../bytes.ts";
 import { type DissectionContext, type Dissector, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { tfield } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 import { CONNECT_REQUEST, cotpType, osiTransport, TPKT_HEADER, TPKT_VERSION } from "./tpkt.ts";
 
 //  TPKT | COTP connect request, its 7 bytes | cookie … CR LF | type 1 | flags 1 | length 2 |

@@ -1,7 +1,7 @@
 import { hex, type Names, nameOf } from "../bytes.ts";
 import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { fixed, type SpecRow } from "./readers.ts";
+import { fixed, type SpecRow } from "./rows.ts";
 
 //  CLTP 2, if present | session 1 | length 1 | 0x80 | length 1 | length 4 | number 4 | version 2 |
 //  key's time 4 | next key 2 | key 4 | vector's length 1 | vector … | payload length 4 | …

@@ -1,7 +1,7 @@
 import { be16, be32, hexOf, ip4, type Names } from "../bytes.ts";
 import { type Dissector, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | command 1 | version 1 | reserved 2 | entry 20 … |
 //      RIP:    | family 2 | tag 2 | address 4 | mask 4 | next hop 4 | metric 4 |

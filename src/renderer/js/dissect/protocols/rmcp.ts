@@ -1,6 +1,6 @@
 import type { Names } from "../bytes.ts";
 import type { Family } from "../sets.ts";
-import { fixed, type SpecRow } from "./readers.ts";
+import { fixed, type SpecRow } from "./rows.ts";
 
 //  version 1 | reserved 1 | sequence 1 | class 1, then the IPMI session's header:
 //  1.5  authentication 1 | sequence 4 | session 4 | a code 16, if authenticated | length 1 | …

@@ -10,7 +10,7 @@ import {
   push,
 } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  "RTPS" | version 2 | vendor 2 | sender 12 | submessages …
 //  Submessage  ID 1 | flags 1, the lowest: little-endian | length 2 | …

@@ -12,7 +12,7 @@ import {
 } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { bytesField } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 import { COTP_DATA, COTP_TYPE, cotpType, TPKT_HEADER, TPKT_VERSION } from "./tpkt.ts";
 
 //  TPKT       version 1 | reserved 1 | length 2, all of it

@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  channel 1 bit, type 1, cycle count valid 1, reserved 1, number 4 |
 //  switching 1 bit, cycle count 3, phase 4 | CRC 4, little-endian | …

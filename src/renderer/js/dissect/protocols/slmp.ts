@@ -1,7 +1,7 @@
 import { be16, le16, le24, type Names } from "../bytes.ts";
 import { type Dissector, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  subheader 2 | network 1 | controller 1 | module 2 | station 1 | length 2, from here on |
 //  Request: timer 2 | command 2 | subcommand 2 | device 3 | code 1 | points 2 | …

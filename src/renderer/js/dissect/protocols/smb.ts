@@ -2,7 +2,7 @@ import { be32, hex, le16, type Names, nameOf } from "../bytes.ts";
 import { type DissectionContext, type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { lnum } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  NBSS       type 1 | length 3, from here on | SMB2 message …
 //  SMB2       64 bytes (HEAD), then the command's own layout, all little-endian

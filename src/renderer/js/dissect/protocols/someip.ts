@@ -11,7 +11,7 @@ import {
 } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { bytesField } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  Message     service 2 | method 2 | length 4, from here on | client 2 | session 2 |
 //              protocol version 1 | interface version 1 | type 1 | return code 1 | payload …

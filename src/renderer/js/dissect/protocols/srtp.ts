@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  type 1 | reserved 1 | sequence 2 | reserved 4 | text length 2 | …
 

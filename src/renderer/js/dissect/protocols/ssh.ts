@@ -2,7 +2,8 @@ import { be32, type Names, nameOf, txt } from "../bytes.ts";
 import { type Dissector, data, type FrameNode, field, layer, lenOf, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { bytesField, tfield } from "./fields.ts";
-import { readSpec, type SpecRow, textLines } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
+import { textLines } from "./textlines.ts";
 
 //  Greeting  "SSH-" … CR LF
 //  Packet    length 4, from here on | padding length 1 | message 1 | … | padding

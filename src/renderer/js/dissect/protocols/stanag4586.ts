@@ -1,5 +1,5 @@
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  reserved 2 | length 2 | source 4 | destination 4 | type 2 | properties 2 | …
 

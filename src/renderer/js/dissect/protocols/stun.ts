@@ -1,7 +1,8 @@
 import { be16, hex, nameOf } from "../bytes.ts";
 import { type Dissector, data, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { readSpec, type SpecRow, tlvs } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
+import { tlvs } from "./tlvs.ts";
 
 //  | type 2 | length 2 | cookie 4 | transaction 12 | attributes, each padded to 4 bytes … |
 

@@ -3,7 +3,7 @@ import { type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { crcCcitt } from "./crc16.ts";
 import { crcField } from "./fields.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  0xaa | reserved 1 bit, type 3, version 4 | size 2, all of it | ID 2 | seconds 4 | fraction 4 |
 //  data … | CRC 2

@@ -1,6 +1,6 @@
 import { type Names, nameOf } from "../bytes.ts";
 import type { Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 const TAC_T: Names = [undefined, "Authentication", "Authorization", "Accounting"];
 

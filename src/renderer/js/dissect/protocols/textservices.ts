@@ -1,7 +1,8 @@
 import { hexOf, printable, txt } from "../bytes.ts";
 import { BYTES, type Dissector, field, layer, push, textEdit } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { fixed, textLines } from "./readers.ts";
+import { fixed } from "./rows.ts";
+import { textLines } from "./textlines.ts";
 
 // Services whose whole message is a few lines or one piece of text, and the time as one number.
 

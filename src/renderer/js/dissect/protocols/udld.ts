@@ -1,7 +1,7 @@
 import { hex, type Names, nameOf } from "../bytes.ts";
 import { bits, type DissectionContext, data, field, layer, push } from "../nodes.ts";
 import { oddSumField } from "./oddsum.ts";
-import { tlvs } from "./readers.ts";
+import { tlvs } from "./tlvs.ts";
 
 //  | version : 3, opcode : 5 | flags 1 | checksum 2 | TLVs … |
 

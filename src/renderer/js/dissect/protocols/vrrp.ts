@@ -1,8 +1,9 @@
 import { l4Checksum } from "../../../../core/shared/frame/checksum.ts";
 import { hexOf, ip4 } from "../bytes.ts";
-import { bits, checked, field, layer, push } from "../nodes.ts";
+import { checked, field, layer, push } from "../nodes.ts";
 import { asData, type Family, type IpDissector } from "../sets.ts";
 import { inetSum } from "./fields.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  | version : 4, type : 4 | router 1 | priority 1 | addresses 1 |
 //      version 2:  | authentication 1 | interval in s 1 |
@@ -12,7 +13,32 @@ import { inetSum } from "./fields.ts";
 const HEADER_LEN = 8;
 const MOST_ADDRESSES = 16;
 
-const TYPE = { show: (type: number) => (type === 1 ? "Advertisement (1)" : type) };
+const HEAD: readonly SpecRow[] = [
+  [
+    "vt",
+    "Version / Packet type",
+    1,
+    "bits",
+    {
+      bits: [
+        ["ver", "Version", 4, 4],
+        ["type", "Packet type", 0, 4, (type) => (type === 1 ? "Advertisement (1)" : type)],
+      ],
+    },
+  ],
+  ["vrid", "Virtual Rtr ID", 1],
+  ["prio", "Priority", 1],
+  ["count", "Addr Count", 1],
+];
+
+const VERSION_2: readonly SpecRow[] = [
+  ["auth", "Auth Type", 1],
+  ["adver", "Adver Int", 1, "u", { show: (seconds) => `${seconds} s` }],
+];
+
+const VERSION_3: readonly SpecRow[] = [
+  ["int", "Adver Int", 2, "bits", { bits: [["adver", "Adver Int (centiseconds)", 0, 12]] }],
+];
 
 const vrrp: IpDissector = (ctx, at, end, pseudo, whole) => {
   if (end - at < HEADER_LEN) {
@@ -23,28 +49,15 @@ const vrrp: IpDissector = (ctx, at, end, pseudo, whole) => {
   const version = (f[at] ?? 0) >> 4;
   const count = f[at + 3] ?? 0;
   const title = `Virtual Router Redundancy Protocol v${version}`;
-  const { children } = push(ctx, layer("vrrp", title, at, end - at));
+  const made = push(ctx, layer("vrrp", title, at, end - at));
+  const { children } = made;
+  const ck = readSpec(f, made, at, end, [...HEAD, ...(version === 2 ? VERSION_2 : VERSION_3)]);
+  const sumOf = (frame: Uint8Array) => l4Checksum(frame, { ...pseudo, ck });
   children.push(
-    bits(f, "ver", "Version", at, 1, 4, 4),
-    bits(f, "type", "Packet type", at, 1, 0, 4, TYPE),
-    field("vrid", "Virtual Rtr ID", f[at + 1] ?? 0, at + 1, 1),
-    field("prio", "Priority", f[at + 2] ?? 0, at + 2, 1),
-    field("count", "Addr Count", count, at + 3, 1),
+    version === 2
+      ? inetSum(f, ck, at, end, whole)
+      : checked("checksum", "Checksum", f, ck, whole, sumOf),
   );
-  const ck = at + 6;
-  if (version === 2) {
-    children.push(
-      field("auth", "Auth Type", f[at + 4] ?? 0, at + 4, 1),
-      field("adver", "Adver Int", `${f[at + 5] ?? 0} s`, at + 5, 1),
-      inetSum(f, ck, at, end, whole),
-    );
-  } else {
-    const sumOf = (frame: Uint8Array) => l4Checksum(frame, { ...pseudo, ck });
-    children.push(
-      bits(f, "adver", "Adver Int (centiseconds)", at + 4, 2, 0, 12),
-      checked("checksum", "Checksum", f, ck, whole, sumOf),
-    );
-  }
   const size = version === 3 && pseudo.v6 ? 16 : 4;
   let o = at + HEADER_LEN;
   for (let i = 0; i < Math.min(count, MOST_ADDRESSES) && o + size <= end; i++, o += size) {

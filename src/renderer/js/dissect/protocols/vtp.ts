@@ -1,6 +1,6 @@
 import { txt } from "../bytes.ts";
 import { type Dissector, data, layer, push } from "../nodes.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 const SUMMARY = 1;
 const SUBSET = 2;

@@ -1,7 +1,7 @@
 import { hex, le16, type Names, nameOf } from "../bytes.ts";
 import { type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
-import { readSpec, type SpecRow } from "./readers.ts";
+import { readSpec, type SpecRow } from "./rows.ts";
 
 //  length 2, from the packet on | counter 2 | packet: command 1 | …   both little-endian
 

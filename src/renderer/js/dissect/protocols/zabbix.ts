@@ -1,7 +1,7 @@
 import { txt } from "../bytes.ts";
 import type { Dissector } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
-import { fixed } from "./readers.ts";
+import { fixed } from "./rows.ts";
 
 //  "ZBXD" | flags 1 | length 4 | reserved 4 | text …   little-endian
 

@@ -1,10 +1,7 @@
 import { describe, expect, it } from "vitest";
-import { internetChecksum } from "../../../../core/shared/frame/checksum.ts";
 import { contextOf, type FrameNode, layer } from "../nodes.ts";
 import { fromHex, join } from "../testing/frames.ts";
-import { crcCcitt, crcModbus } from "./crc16.ts";
-import { crcField, inetSum } from "./fields.ts";
-import { fixed, readSpec, type SpecRow, type TlvOptions, textLines, tlvs } from "./readers.ts";
+import { fixed, readSpec, type SpecRow } from "./rows.ts";
 
 const AT = 3;
 
@@ -33,6 +30,8 @@ describe("readSpec", () => {
     ["0800", ["k", "K", 2, "lehex"], "0x0008", { t: "num", hex: true, le: true }],
     ["09", ["k", "K", 1, "hex", { map: CODES }], "PADI (0x09)", { t: "num", hex: true }],
     ["07", ["k", "K", 1, "u", { map: CODES }], "unknown (7)", { t: "num" }],
+    ["07", ["k", "K", 1, "u", { show: (v) => `${v} s` }], "7 s", { t: "num" }],
+    ["c7", ["k", "K", 1, "hex", { width: 6 }], "0x07", { t: "num", hex: true, width: 6 }],
     ["001b213a4f5e", ["k", "K", 6, "mac"], "00:1b:21:3a:4f:5e", {}],
     ["c0a80001", ["k", "K", 4, "ip4"], "192.168.0.1", {}],
     ["010203040506", ["k", "K", 6, "u"], "010203040506", { t: "bytes" }],
@@ -107,6 +106,8 @@ describe("readSpec", () => {
       ],
     ]);
     expect(flags?.value).toBe("0x8001");
+    const alone = read("a1", [["vt", "VT", 1, "bits", { bits: [["v", "V", 4, 4]] }]]);
+    expect(alone.map(({ key, value }) => [key, value])).toEqual([["v", "10"]]);
     expect(flags?.children).toMatchObject([
       { key: "top", value: "Set", mask: "1... .... .... ....", ed: { shift: 15, le: true } },
       { key: "low", value: "<1>", mask: ".... .... .... 0001", ed: { width: 4, le: true } },
@@ -126,99 +127,5 @@ describe("fixed", () => {
     ]);
     expect(ctx.layers[0]?.children[1]).toMatchObject({ name: "Body", value: "2 bytes", start: 2 });
     expect(ctx.layers[1]?.children).toHaveLength(1);
-  });
-});
-
-describe("tlvs", () => {
-  function list(frame: Uint8Array, at: number, options: TlvOptions) {
-    const parent = layer("x", "X", 0, frame.length);
-    const end = tlvs(frame, parent, at, frame.length, options);
-    return { fields: parent.children, end };
-  }
-
-  it("reads types, lengths and values, and shows a value as what it looks like", () => {
-    const frame = fromHex("0001 0002 6f6b  0002 0004 c0a80001  0003 0000  0009 0002 0102");
-    const names = new Map([
-      [1, "Name"],
-      [2, "Router Address"],
-    ]);
-    const { fields, end } = list(frame, 0, { names, key: "opt", label: "Option" });
-    expect(end).toBe(frame.length);
-    expect(fields.map(({ key, name, value }) => [key, name, value])).toEqual([
-      ["opt0", "Name", "ok"],
-      ["opt1", "Router Address", "192.168.0.1"],
-      ["opt2", "Option 3", ""],
-      ["opt3", "Option 9", "0102"],
-    ]);
-    expect(fields[2]?.children.map(({ key }) => key)).toEqual(["type", "len"]);
-    expect(fields[0]?.children[1]?.lenOf).toEqual({ at: 2, enc: "be16", from: 4, to: 6 });
-    expect(fields[0]?.children[2]?.ed).toEqual({ t: "text" });
-  });
-
-  it("ends at a length that leaves out its own header, and after 48 elements", () => {
-    const inclusive = { t: 1, l: 1, inclusive: true } as const;
-    const { fields, end } = list(fromHex("0103ff 0201 0303ff"), 0, inclusive);
-    expect(fields).toHaveLength(1);
-    expect(end).toBe(3);
-    expect(fields[0]?.children[1]?.lenOf).toEqual({ at: 1, enc: "u8", from: 0, to: 3 });
-    expect(list(new Uint8Array(200), 0, { t: 1, l: 1 }).fields).toHaveLength(48);
-  });
-
-  it("steps over padding, and keeps it right when a value is typed anew", () => {
-    const frame = join(new Uint8Array(62), fromHex("0001 0005 6162636465 000000"));
-    const whole = join(frame, fromHex("0002 0008 0102030405060708 0003 0000"));
-    const { fields } = list(whole, 62, { align: 4 });
-    expect(fields.map(({ start }) => start)).toEqual([62, 74, 86]);
-
-    const value = fields[0]?.children[2];
-    const ed = value?.ed?.t === "custom" ? value.ed : undefined;
-    expect(ed?.read(whole, 66, 5)).toBe("abcde");
-    const grown = ed?.write(whole, 66, 5, "abcdefghi");
-    // Four more bytes go in; the length follows them, and must then say 9.
-    expect(grown).toMatchObject({ at: 66, delta: 4 });
-    const { data } = grown as { data: Uint8Array };
-    expect(data[65]).toBe(5);
-    expect(data.subarray(66, 82)).toEqual(join("abcdefghi", [0, 0, 0], [0, 2, 0, 8]));
-    expect(ed?.write(whole, 66, 5, "abcdef")).toMatchObject({ delta: 0 });
-  });
-});
-
-describe("textLines", () => {
-  it("covers each line's text alone, 40 lines at most", () => {
-    const text = join("USER a\r\nPASS b\r\nQUIT");
-    const ctx = contextOf(text);
-    textLines("ftp", "FTP")(ctx, 0, text.length);
-    expect(
-      ctx.layers[0]?.children.map(({ key, name, value, start }) => [key, name, value, start]),
-    ).toEqual([
-      ["l0", "First line", "USER a", 0],
-      ["l1", "Line", "PASS b", 8],
-      ["l2", "Line", "QUIT", 16],
-    ]);
-    const many = contextOf(join("x\n".repeat(45)));
-    textLines("ftp", "FTP")(many, 0, 90);
-    expect(many.layers[0]?.children).toHaveLength(40);
-  });
-});
-
-describe("checksum fields", () => {
-  it("know the CRCs and write them in their own byte order", () => {
-    const digits = join("123456789", [0, 0]);
-    expect(crcModbus(digits, 0, 9)).toBe(0x4b37);
-    expect(crcCcitt(digits, 0, 9)).toBe(0x29b1);
-    const field = crcField("crc", "CRC", digits, 9, 0, 9, crcModbus, true);
-    expect(field.value).toBe("0x0000 [incorrect, should be 0x4b37]");
-    expect(field.fix).toMatchObject({ at: 9, size: 2, le: true });
-    expect(field.fix?.compute(digits)).toBe(0x4b37);
-  });
-
-  it("count their own place as zero", () => {
-    const frame = fromHex("11 64 0000 00000000");
-    const sum = internetChecksum(frame, 0, 8);
-    expect(inetSum(frame, 2, 0, 8).value).toBe(
-      `0x0000 [incorrect, should be 0x${sum.toString(16)}]`,
-    );
-    frame.set([sum >> 8, sum & 255], 2);
-    expect(inetSum(frame, 2, 0, 8).value).toBe(`0x${sum.toString(16)} [correct]`);
   });
 });

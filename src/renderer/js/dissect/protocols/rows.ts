@@ -1,21 +1,4 @@
-import {
-  be16,
-  be24,
-  be32,
-  hex,
-  hexOf,
-  hexStart,
-  ip4,
-  ip6,
-  le16,
-  le32,
-  mac,
-  type Names,
-  named,
-  nameOf,
-  printable,
-  txt,
-} from "../bytes.ts";
+import { be16, be24, be32, hex, ip4, ip6, le16, le32, mac, type Names, named } from "../bytes.ts";
 import {
   BYTES,
   bits,
@@ -28,18 +11,19 @@ import {
   layer,
   lenOf,
   push,
-  textEdit,
   type Value,
 } from "../nodes.ts";
-import { paddedEdit } from "../padded.ts";
+import { timeField } from "../seconds.ts";
 import { bytesField, tfield } from "./fields.ts";
 
 /**
  * How a row of a header's layout is shown: `u` and `le` a number, `hex` and `lehex` the same in
- * hexadecimal, `cstr` text up to a zero byte, or a function that answers the text.
+ * hexadecimal, `bits` nothing but the fields packed in it, `cstr` text up to a zero byte, or a
+ * function that answers the text.
  */
 export type SpecFormat =
   | "u"
+  | "bits"
   | "le"
   | "hex"
   | "lehex"
@@ -62,6 +46,12 @@ export type SpecBits = readonly [
 export interface SpecExtra {
   /** Names of the values. */
   readonly map?: Names;
+  /** The number's text, when it has one of its own; it is typed back as the number all the same. */
+  readonly show?: (value: number) => Value;
+  /** Only so many of the lowest bits are the number. */
+  readonly width?: number;
+  /** A time that counts so many to a second: it is shown and typed in seconds. */
+  readonly perSecond?: number;
   /** The region whose bytes this field counts. */
   readonly len?: (at: number, f: Uint8Array, value: number) => readonly [from: number, to: number];
   /** The fields packed in this one, `shift` counted from its lowest bit. */
@@ -81,12 +71,12 @@ export type SpecRow = readonly [
 
 const NO_EXTRA: SpecExtra = {};
 
-const NUM: EditDescriptor = { t: "num" };
-const NUM_LE: EditDescriptor = { t: "num", le: true };
-const NUM_HEX: EditDescriptor = { t: "num", hex: true };
-const NUM_LE_HEX: EditDescriptor = { t: "num", hex: true, le: true };
+const NUM = { t: "num" } as const;
+const NUM_LE = { t: "num", le: true } as const;
+const NUM_HEX = { t: "num", hex: true } as const;
+const NUM_LE_HEX = { t: "num", hex: true, le: true } as const;
 
-function numberAt(f: Uint8Array, at: number, size: number, le: boolean): number {
+export function numberAt(f: Uint8Array, at: number, size: number, le: boolean): number {
   switch (size) {
     case 1:
       return f[at] ?? 0;
@@ -107,7 +97,8 @@ function terminated(f: Uint8Array, at: number, end: number): number {
   return zero < 0 ? end - at : zero + 1;
 }
 
-const LENGTHS: readonly (readonly [LengthEncoding, LengthEncoding] | undefined)[] = [
+/** The encodings of a length field, by its size: most significant byte first, or last. */
+export const LENGTHS: readonly (readonly [LengthEncoding, LengthEncoding] | undefined)[] = [
   undefined,
   ["u8", "u8"],
   ["be16", "le16"],
@@ -125,7 +116,10 @@ function textRow(row: SpecRow, f: Uint8Array, at: number, size: number): FrameNo
 
 /** A field whose value is not one number, or undefined when it is. */
 function wideRow(row: SpecRow, f: Uint8Array, at: number, size: number): FrameNode | undefined {
-  const [key, name, , format] = row;
+  const [key, name, , format, extra] = row;
+  if (extra?.perSecond) {
+    return timeField(key, name, f, at, size, extra.perSecond);
+  }
   if (typeof format === "function") {
     const made = field(key, name, format(f, at, size), at, size);
     made.ed = BYTES;
@@ -150,28 +144,47 @@ function wideRow(row: SpecRow, f: Uint8Array, at: number, size: number): FrameNo
   return undefined;
 }
 
-function numberRow(row: SpecRow, f: Uint8Array, at: number, size: number): FrameNode {
-  const [key, name, declared, format, { map, len, bits: packed } = NO_EXTRA] = row;
+/** The text of a number, and how it is typed back. */
+function shownNumber(
+  number: number,
+  size: number,
+  format: SpecFormat | undefined,
+  { map, show, width }: SpecExtra,
+): readonly [Value, EditDescriptor] {
+  const value = width === undefined ? number : number % 2 ** width;
   // Three bytes are read most significant first whatever the row says, and typed back so.
-  const le = (format === "le" || format === "lehex") && size !== 3;
+  const le = isLittle(format) && size !== 3;
   const asHex = format === "hex" || format === "lehex";
   const digits = asHex ? 2 * size : undefined;
+  const plain = asHex ? hex(value, 2 * size) : value;
+  const ed = asHex ? (le ? NUM_LE_HEX : NUM_HEX) : le ? NUM_LE : NUM;
+  return [
+    show ? show(value) : map ? named(map, value, digits) : plain,
+    width === undefined ? ed : { ...ed, width },
+  ];
+}
+
+const isLittle = (format: SpecFormat | undefined) => format === "le" || format === "lehex";
+
+function numberRow(row: SpecRow, f: Uint8Array, at: number, size: number): readonly FrameNode[] {
+  const [key, name, declared, format, extra = NO_EXTRA] = row;
+  const le = isLittle(format) && size !== 3;
   const value = numberAt(f, at, size, le);
-  const shown = map ? named(map, value, digits) : asHex ? hex(value, 2 * size) : value;
+  const [shown, ed] = shownNumber(value, size, format, extra);
   const made = field(key, name, shown, at, size);
-  made.ed = asHex ? (le ? NUM_LE_HEX : NUM_HEX) : le ? NUM_LE : NUM;
+  made.ed = ed;
   // What a number that is cut short counts, or holds in its bits, is not known.
   if (size === declared) {
     const enc = LENGTHS[size]?.[le ? 1 : 0];
-    if (len && enc) {
-      const [from, to] = len(at, f, value);
+    if (extra.len && enc) {
+      const [from, to] = extra.len(at, f, value);
       lenOf(made, enc, from, to);
     }
-    for (const [bitKey, bitName, shift, width, show] of packed ?? []) {
+    for (const [bitKey, bitName, shift, width, show] of extra.bits ?? []) {
       made.children.push(bits(f, bitKey, bitName, at, size, shift, width, { show, le }));
     }
   }
-  return made;
+  return format === "bits" ? made.children : [made];
 }
 
 /**
@@ -194,7 +207,8 @@ export function readSpec(
     const wanted = format === "cstr" ? terminated(f, o, end) : declared === -1 ? end - o : declared;
     const size = Math.min(wanted, end - o);
     if (size > 0) {
-      parent.children.push(wideRow(row, f, o, size) ?? numberRow(row, f, o, size));
+      const wide = wideRow(row, f, o, size);
+      parent.children.push(...(wide ? [wide] : numberRow(row, f, o, size)));
       o += size;
     }
   }
@@ -225,103 +239,6 @@ export function fixed(
     const o = readSpec(f, made, at, end, forFrame(rows, f, at, end));
     if (o < end && rest !== null) {
       made.children.push(data(f, o, end, rest));
-    }
-  };
-}
-
-export interface TlvOptions {
-  /** Bytes of the type and of the length. */
-  readonly t?: 1 | 2;
-  readonly l?: 1 | 2;
-  /** The length counts the type and the length too. */
-  readonly inclusive?: boolean;
-  readonly names?: Names;
-  /** Stem of the keys: `tlv` gives tlv0, tlv1 and so on. */
-  readonly key?: string;
-  readonly le?: boolean;
-  /** Each value is padded to a multiple of this. */
-  readonly align?: number;
-  /** What an unnamed element is called, before its type's number. */
-  readonly label?: string;
-}
-
-const MOST_TLVS = 48;
-const NO_NAMES: Names = [];
-
-function tlvText(f: Uint8Array, from: number, to: number, name: string): string {
-  if (printable(f, from, to)) {
-    return txt(f, from, to);
-  }
-  return to - from === 4 && /addr|ip/i.test(name) ? ip4(f, from) : hexStart(f, from, to, 24);
-}
-
-/** Reads a list of types, lengths and values; answers the offset after the last one. */
-export function tlvs(
-  f: Uint8Array,
-  parent: FrameNode,
-  at: number,
-  end: number,
-  options: TlvOptions = {},
-): number {
-  const { t = 2, l = 2, inclusive = false, names = NO_NAMES, key = "tlv" } = options;
-  const { le = false, align = 1, label = "TLV" } = options;
-  const enc = LENGTHS[l]?.[le ? 1 : 0] ?? "u8";
-  let o = at;
-  for (let i = 0; i < MOST_TLVS && o + t + l <= end; i++) {
-    const type = numberAt(f, o, t, le);
-    const length = numberAt(f, o + t, l, le);
-    const from = o + t + l;
-    const size = inclusive ? length - t - l : length;
-    if (size < 0) {
-      break;
-    }
-    const to = Math.min(from + size, end);
-    const name = nameOf(names, type) ?? `${label} ${type}`;
-    const made = field(`${key}${i}`, name, tlvText(f, from, to, name), o, to - o);
-    made.children.push(
-      field("type", "Type", named(names, type), o, t),
-      lenOf(
-        field("len", "Length", length, o + t, l),
-        enc,
-        inclusive ? o : from,
-        inclusive ? o + length : to,
-      ),
-    );
-    const padded = Math.ceil(size / align) * align;
-    if (size > 0) {
-      const plain = printable(f, from, to);
-      const value = plain ? txt(f, from, to) : hexOf(f, from, to);
-      const valueField = field("value", "Value", value, from, to - from);
-      valueField.ed =
-        align > 1 && from + padded <= end
-          ? paddedEdit(o + t, enc, align, plain)
-          : plain
-            ? textEdit(value)
-            : BYTES;
-      made.children.push(valueField);
-    }
-    parent.children.push(made);
-    o = from + padded;
-  }
-  return o;
-}
-
-const MOST_LINES = 40;
-const LF = 10;
-const CR = 13;
-
-/** The dissector of a text protocol: one field per line, without its line end. */
-export function textLines(key: string, title: string): Dissector {
-  return (ctx, at, end) => {
-    const { f } = ctx;
-    const made = push(ctx, layer(key, title, at, end - at));
-    let o = at;
-    for (let i = 0; i < MOST_LINES && o < end; i++) {
-      const feed = f.subarray(o, end).indexOf(LF);
-      const stop = feed < 0 ? end : o + feed;
-      const to = stop > o && f[stop - 1] === CR ? stop - 1 : stop;
-      made.children.push(tfield(`l${i}`, i === 0 ? "First line" : "Line", f, o, to));
-      o = stop + 1;
     }
   };
 }
