@@ -1,7 +1,8 @@
 import { type DissectOptions, dissect } from "./frame.ts";
 import type { ChecksumSite, FrameNode } from "./nodes.ts";
 
-function sitesOf(nodes: readonly FrameNode[], found: ChecksumSite[] = []): ChecksumSite[] {
+/** The checksums below the nodes that can be written, outermost first. */
+export function sitesOf(nodes: readonly FrameNode[], found: ChecksumSite[] = []): ChecksumSite[] {
   for (const { fix, children } of nodes) {
     if (fix) {
       found.push(fix);

@@ -28,6 +28,13 @@ describe("DNS", () => {
     expect(valueAt(layers, "/dns/ans0")).toBe("a.bc: type A, 192.0.2.1");
   });
 
+  it("types names as bytes that their text does not stand for", () => {
+    for (const name of ["03 612e62 00", "02 61ff 00"]) {
+      const question = join(fromHex(name), fromHex("0001 0001"));
+      expect(nodeAt(message(1, 0, question), "/dns/qname")?.ed).toEqual({ t: "bytes" });
+    }
+  });
+
   it("has its records edited by their fields, not as a whole", () => {
     // Sixteen bytes and a colon look like an IPv6 address.
     const record = nodeAt(message(1, 1, QUESTION, ANSWER), "/dns/ans0");

@@ -70,12 +70,15 @@ const PREFERENCES = [
   "udp.check_checksum:TRUE",
 ];
 
-/** What tshark makes of the samples, family by family. One run serves all: its start takes longest. */
-export async function judge(families: readonly FamilySamples[]): Promise<JudgedFrame[][]> {
+/** What tshark writes of the frames, told all that the families' samples need. */
+async function tshark(
+  frames: readonly Uint8Array[],
+  families: readonly FamilySamples[],
+  output: readonly string[],
+): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), "kelvane-samples-"));
   try {
     const file = join(folder, "samples.pcap");
-    const frames = families.flatMap(({ samples }) => samples.map(({ frame }) => frame));
     await writeFile(file, pcapOf(frames));
     const preferences = [...PREFERENCES, ...families.flatMap(({ prefs = [] }) => prefs)];
     const rules = families.flatMap(({ decodeAs = [] }) => decodeAs);
@@ -85,12 +88,28 @@ export async function judge(families: readonly FamilySamples[]): Promise<JudgedF
     ];
     const { stdout } = await promisify(execFile)(
       "tshark",
-      ["-r", file, "-n", "-T", "pdml", ...options],
-      { maxBuffer: 2 ** 28 },
+      ["-r", file, "-n", ...output, ...options],
+      { maxBuffer: 2 ** 30 },
     );
-    const judged = framesOf(stdout);
-    return families.map(({ samples }) => judged.splice(0, samples.length));
+    return stdout;
   } finally {
     await rm(folder, { recursive: true });
   }
+}
+
+/** What tshark makes of the samples, family by family. One run serves all: its start takes longest. */
+export async function judge(families: readonly FamilySamples[]): Promise<JudgedFrame[][]> {
+  const frames = families.flatMap(({ samples }) => samples.map(({ frame }) => frame));
+  const judged = framesOf(await tshark(frames, families, ["-T", "pdml"]));
+  return families.map(({ samples }) => judged.splice(0, samples.length));
+}
+
+/** What tshark finds wrong with each frame. */
+export async function complaintsOf(
+  frames: readonly Uint8Array[],
+  families: readonly FamilySamples[],
+): Promise<string[][]> {
+  const fields = ["-T", "fields", "-E", "aggregator=|", "-e", "_ws.expert.message"];
+  const text = await tshark(frames, families, fields);
+  return text.split("\n").map((line) => line.split("|"));
 }
