@@ -136,6 +136,18 @@ describe("growLengths", () => {
     });
   });
 
+  it("counts a transport put in front of what an IP header carries", () => {
+    for (const [frame, length, before] of [
+      [ipv6(17, udp(9000, [1, 2]).subarray(34)), "/ipv6/plen", 54],
+      [udp(9000, [1, 2]), "/ip/len", 34],
+    ] as const) {
+      const out = join(frame.subarray(0, before), new Uint8Array(8), frame.subarray(before));
+      growLengths(dissect(frame), out, before, 8, { inside: before - 1 });
+      const count = (of: Uint8Array) => Number(valueAt(dissect(of), length));
+      expect(count(out)).toBe(count(frame) + 8);
+    }
+  });
+
   it("pushes a header on without counting the bytes before it as its own", () => {
     const frame = udp(9000, [1, 2]);
     const out = join(frame.subarray(0, 34), [0, 0, 0, 0], frame.subarray(34));
