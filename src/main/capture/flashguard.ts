@@ -7,7 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { RESULT } from "../../core/shared/results.ts";
 import { takeInTurn, unitLock } from "../../core/unitlock.ts";
 import { macText } from "./convert.ts";
-import { type Functions, type Native, OPTIONAL, REQUIRED } from "./functions.ts";
+import { type Functions, type Native, noted, OPTIONAL, REQUIRED } from "./functions.ts";
 
 const lock = unitLock("flash");
 
@@ -91,10 +91,10 @@ export function guardFlash(functions: Functions): void {
 
 function guarded(call: Native<unknown[]>, refusal: number): Native<unknown[]> {
   const isOpen = ([id]: unknown[]) => flashWriter(id as number) === null;
-  const synchronous = (...args: unknown[]) => (isOpen(args) ? call(...args) : refusal);
+  const synchronous = (...args: unknown[]) => (isOpen(args) ? call(...args) : noted(refusal));
   const async: Native<unknown[]>["async"] = (...args) => {
     if (isOpen(args)) call.async(...args);
-    else (args.at(-1) as (error: null, result: number) => void)(null, refusal);
+    else (args.at(-1) as (error: null, result: number) => void)(null, noted(refusal));
   };
   return Object.assign(synchronous, { async });
 }

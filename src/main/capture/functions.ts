@@ -366,7 +366,7 @@ function bound(library: LibraryHandle, [head, ...parameters]: Signature): Native
  */
 export const last: { code?: unknown } = {};
 
-function noted(result: unknown): unknown {
+export function noted<Result>(result: Result): Result {
   last.code = result;
   return result;
 }
