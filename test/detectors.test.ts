@@ -92,3 +92,21 @@ test("the choice outlives a drop-out of the unit", async () => {
   await vi.waitFor(() => expect(host.lastReading(id)?.features).toBeDefined(), { timeout: 5000 });
   expect(host.lastReading(id)?.features).toEqual({ microburst: [false, true] });
 });
+
+test("a capture leaves the detectors of an older unit as they were", async () => {
+  useScenario("bursts");
+  for (const other of ["gen", "tap", "cu", "spe"]) simUnplug(other);
+  host = new HostProcess({ HOME: home });
+  const id = await vi.waitFor(() => host.idOf("00:00:5e:00:53:ff"), { timeout: 10_000 });
+  const enabled = async () => {
+    const count = host.readings.length;
+    await vi.waitFor(() => expect(host.readings.length).toBeGreaterThan(count + 1), {
+      timeout: 10_000,
+    });
+    return host.lastReading(id)?.microburst?.map((port) => port?.enabled);
+  };
+  expect(await enabled()).toEqual([false, false]);
+  expect(await host.cap(id, "start", { directory: home })).toEqual({ ok: true });
+  expect(await enabled()).toEqual([false, false]);
+  expect(await host.cap(id, "stop")).toBe(true);
+});

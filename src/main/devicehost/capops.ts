@@ -16,6 +16,7 @@ import * as device from "../device/index.ts";
 import { eyeRead } from "../streamlink.ts";
 import { manualCableTest } from "./cabletest.ts";
 import { timingTimeFor } from "./clock.ts";
+import { keepDetectors } from "./detectors.ts";
 import { startCapture, stopCapture } from "./diskcapture.ts";
 import { captureLost } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -29,7 +30,7 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   captureLost,
   memStart: async (entry) => {
     await tunnelend.pause(entry, "memory capture");
-    return memcapture.memStart(entry);
+    return keepDetectors(entry, () => memcapture.memStart(entry));
   },
   memStop: async (entry) => {
     try {

@@ -46,6 +46,26 @@ export function readDetectors(entry: UnitEntry, reading: Reading): void {
   if (fpga >= FPGA_SENDERS) readSenders(entry, reading);
 }
 
+/**
+ * Starts a capture. Units of before the stream turn both detectors on with it: those that were off
+ * are off afterwards, whether anybody ever chose so or not.
+ */
+export async function keepDetectors<Started>(
+  { device: unit, info }: UnitEntry,
+  start: () => Promise<Started>,
+): Promise<Started> {
+  const fpga = info.fpga ?? 0;
+  const affected = info.tenG && fpga >= FPGA_DETECTOR && fpga < FPGA_STREAM;
+  const off = BOTH.filter(
+    (port) => affected && device.microburst(unit, port, false)?.enabled === false,
+  );
+  try {
+    return await start();
+  } finally {
+    for (const port of off) device.microburstEnable(unit, port, false);
+  }
+}
+
 const BURSTS_PER_PASS = 6;
 
 /** The bursts that the unit recorded since the last pass. */

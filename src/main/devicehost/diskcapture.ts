@@ -8,6 +8,7 @@ import { RESULT } from "../../core/shared/results.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import { captureMetadata } from "./capturetexts.ts";
+import { keepDetectors } from "./detectors.ts";
 import { captureBegan, followCapture } from "./diskrun.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { META_DRIVER } from "./gates.ts";
@@ -50,7 +51,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   await tunnelend.pause(entry, "capture");
   // The flush would throw away frames on their way to another program's memory capture.
   if (!memcapture.heldElsewhere(entry.info.mac)) await memcapture.ringFlush(entry);
-  if (await capture.ddStart(handle)) {
+  if (await keepDetectors(entry, () => capture.ddStart(handle))) {
     entry.diskCapture = true;
     captureBegan(entry);
     return { ok: true };
