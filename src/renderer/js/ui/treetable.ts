@@ -167,9 +167,9 @@ export function treeTable(
     pages?.draw(page, rows.length);
   }
 
-  /** Lines that come in above the pointer do not push from under it what it is on. */
+  /** Lines that come in above do not push away the one that the pointer or the keyboard is on. */
   function refresh(): void {
-    const [key, held] = [...lines].find(([, { tr }]) => tr.matches(":hover")) ?? [];
+    const [key, held] = [...lines].find(([, { tr }]) => tr.matches(":hover, :focus-visible")) ?? [];
     const top = held?.tr.getBoundingClientRect().top ?? 0;
     const known = new Set(order);
     draw();
