@@ -71,6 +71,7 @@ function present<Answer>(
         keepFocusIn(backdrop, event);
       }
     };
+    backdrop.onclose = () => answer(dismissed); // the browser has ways of its own to close one
     document.body.append(backdrop);
     backdrop.showModal();
   });

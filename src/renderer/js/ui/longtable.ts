@@ -38,7 +38,7 @@ export interface LongTable<Row> {
 /** As high as the style sheet makes a line. */
 const LINE = 28;
 /** Drawn above and below the lines in sight, for a quick scroll to find. */
-const AHEAD = 20;
+const AHEAD = 10;
 
 let tables = 0;
 

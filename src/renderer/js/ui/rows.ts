@@ -42,7 +42,7 @@ export function keyboardRows(body: HTMLTableSectionElement): void {
     if (event.altKey || !(row instanceof HTMLTableRowElement)) return; // or in one of its controls
     const next = event.key === "ArrowDown" ? row.nextElementSibling : row.previousElementSibling;
     if (event.key === " " || event.key === "Enter") {
-      click(row, event);
+      if (!event.repeat) click(row, event);
     } else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
       if (next instanceof HTMLTableRowElement) {
         next.focus();
