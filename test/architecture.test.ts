@@ -12,7 +12,7 @@ interface Part {
 }
 
 const PURE = "src/core/shared";
-const BASICS = ["approot", "inorder", "native", "tempfiles", "unitlock"].map(
+const BASICS = ["approot", "inorder", "native", "sharedfolder", "tempfiles", "unitlock"].map(
   (name) => `src/core/${name}`,
 );
 const DEVICE_ACCESS = ["src/main/capture", "src/main/device"];

@@ -1,9 +1,10 @@
 /** Locks of Linux and macOS: a file for each, which its holder has locked. */
 
 import { closeSync, existsSync, mkdirSync, openSync } from "node:fs";
-import { constants, homedir } from "node:os";
+import { constants } from "node:os";
 import { join } from "node:path";
 import { koffi } from "../native.ts";
+import { sharedFolder } from "../sharedfolder.ts";
 import type { SystemLocks } from "../unitlock.ts";
 
 const LOCK_SH = 1;
@@ -21,7 +22,7 @@ export function lockFiles(): SystemLocks {
     open(kind, hex) {
       const path = lockFile(kind, hex);
       const descriptor = attempt(() => {
-        mkdirSync(folder(), { recursive: true, mode: 0o700 });
+        mkdirSync(sharedFolder(), { recursive: true, mode: 0o700 });
         return openSync(path, "a+", 0o600);
       });
       if (descriptor === undefined) return null;
@@ -44,9 +45,7 @@ export function lockFiles(): SystemLocks {
   };
 }
 
-/** In the home folder, not the temporary one: a sandboxed program shares only the home. */
-const folder = () => join(homedir(), ".local", "share", "kelvane");
-const lockFile = (kind: string, hex: string) => join(folder(), `${kind}-${hex}.lock`);
+const lockFile = (kind: string, hex: string) => join(sharedFolder(), `${kind}-${hex}.lock`);
 
 function attempt<Answer>(work: () => Answer): Answer | undefined {
   try {

@@ -1,15 +1,6 @@
 import type { ControlDevice } from "./driver/control.ts";
+import type { LoadedTable } from "./loadedtable.ts";
 import { type Identity, identify } from "./models.ts";
-
-/** What a unit's generator was last told, as far as this process knows. */
-export interface GeneratorMemory {
-  /** Stamp of the table last loaded; null when the next load has to be pushed whatever it holds. */
-  stamp: string | null;
-  /** A run started here may still be under way. */
-  running: boolean;
-  /** The sent count last seen; null before the first look. */
-  sent: number | null;
-}
 
 /**
  * One unit as the rest of the program sees it. It stays usable while the library lists its id; a
@@ -27,7 +18,8 @@ export class Device {
   /** Values that cost a transaction each and stay true for the object's life, once read. */
   fpgaVersion: number | null = null;
   ringDepth: number | null = null;
-  readonly generator: GeneratorMemory = { stamp: null, running: false, sent: null };
+  /** What this process last loaded into its generator; see `loadOnce`. */
+  table: LoadedTable | null = null;
 
   constructor(ctrl: ControlDevice, id: number, family: number) {
     this.ctrl = ctrl;

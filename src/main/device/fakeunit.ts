@@ -17,6 +17,7 @@ export class FakeUnit {
     const ctrl: Partial<ControlDevice> = {
       deviceTypeOf: () => null,
       capabilitiesOf: () => 0n,
+      mac: () => "00:00:5e:00:53:20",
       apiHandle: (id) => (this.listed ? id : null),
       reset: () => this.take("reset"),
       versionsOf: () =>

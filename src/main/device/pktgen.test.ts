@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from "vitest";
 import { FakeUnit } from "./fakeunit.ts";
+import { forgetTable } from "./loadedtable.ts";
 import {
   type GeneratorDescriptor,
   pktgenLoad,
   pktgenLoadLocal,
   pktgenStart,
-  pktgenStatus,
   pktgenStop,
 } from "./pktgen.ts";
 import { restart } from "./registers.ts";
@@ -13,6 +13,7 @@ import { restart } from "./registers.ts";
 let unit: FakeUnit;
 beforeEach(() => {
   unit = new FakeUnit();
+  forgetTable(unit.device);
 });
 
 const frames: GeneratorDescriptor[] = [{ data: new Uint8Array(60), gapWords: 12 }];
@@ -45,42 +46,39 @@ test("a table whose load failed is pushed again", () => {
   expect(pushes([...frames, ...frames])).toBe(true);
 });
 
-test("a run of another process means another table; our own runs and stops do not", () => {
-  unit.generator = { running: false, sent: 500 };
-  pushes();
-  pktgenStatus(unit.device, 0);
-  pktgenStart(unit.device, 0, 0, 0);
-  // Runs aligned on the second pause in between.
-  for (const [running, sent] of [
-    [true, 10],
-    [false, 100],
-    [true, 110],
-  ] as const) {
-    unit.generator = { running, sent };
-    pktgenStatus(unit.device, 0);
-  }
-  unit.generator = { running: false, sent: 150 };
-  pktgenStop(unit.device, 0);
-  unit.generator.sent = 0;
-  pktgenStatus(unit.device, 0);
-  expect(pushes()).toBe(false);
+test("a table that another program loaded since is replaced, its frames and all", () => {
+  const faster = [{ ...frames[0], data: new Uint8Array(60), gapWords: 1 }];
+  const other = new FakeUnit().device;
+  const load = (table: GeneratorDescriptor[], withFrames?: boolean) => {
+    unit.taken();
+    expect(pktgenLoad(unit.device, 0, table, withFrames)).toBe(true);
+    return unit.taken();
+  };
+  expect(load(frames)).toEqual(["load 1 with frames"]);
+  expect(pktgenLoad(other, 0, [{ data: new Uint8Array(60).fill(1) }])).toBe(true);
+  expect(load(frames)).toEqual(["load 1 with frames"]);
+  expect(load(faster, false)).toEqual(["load 1"]);
 
-  unit.generator = { running: true, sent: 3 };
-  pktgenStatus(unit.device, 0);
-  expect(pushes()).toBe(true);
-  unit.generator = { running: false, sent: 900 };
-  pktgenStatus(unit.device, 0);
-  expect(pushes()).toBe(true);
+  pktgenLoad(other, 0, [{ data: new Uint8Array(60).fill(1) }]);
+  expect(load(faster, false)).toEqual(["load 1 with frames"]);
+  restart(other);
+  expect(load(faster, false)).toEqual(["load 1 with frames"]);
 });
 
-test("a run after a refused start is another process's", () => {
-  pushes();
-  unit.refused = ["start"];
-  expect(pktgenStart(unit.device, 0, 0, 0)).toBe(false);
-  unit.refused = [];
-  unit.generator = { running: true, sent: 3 };
-  pktgenStatus(unit.device, 0);
-  expect(pushes()).toBe(true);
+test("after two loads at the same time nobody takes the table for their own", () => {
+  const other = new FakeUnit();
+  let meanwhile = () => {};
+  const slow = new FakeUnit({
+    pktgenLoadApi: () => {
+      meanwhile();
+      return true;
+    },
+  });
+  meanwhile = () => pktgenLoad(other.device, 0, [{ data: new Uint8Array(64) }]);
+  pktgenLoad(slow.device, 0, frames);
+  other.taken();
+  pktgenLoad(other.device, 0, [{ data: new Uint8Array(64) }]);
+  expect(other.taken()).toEqual(["load 1 with frames"]);
 });
 
 test("a unit without a handle gets the table through its registers, page by page", () => {
@@ -112,6 +110,8 @@ test("a list without frames or with too many does not even stop the engine", () 
 test("a start counts only when the engine has its enable or is seen to send", () => {
   expect(pktgenStart(unit.device, 0, 0, 100)).toBe(true);
   expect(unit.taken()).toEqual(["read 120", "write 120 04", "start"]);
+  expect(pktgenStop(unit.device, 0)).toBe(true);
+  expect(unit.taken()).toEqual(["stop", "read 120", "write 120 00"]);
 
   unit.refused = ["read 120"];
   expect(pktgenStart(unit.device, 0, 0, 0)).toBe(false);

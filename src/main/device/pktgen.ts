@@ -1,8 +1,8 @@
-import { createHash } from "node:crypto";
 import type { GeneratorDescriptor, GeneratorProfile } from "../capture.ts";
 import { fpgaVersion } from "./detector.ts";
 import type { Device } from "./device.ts";
 import { encodeTable, MAX_FRAMES } from "./generatortable.ts";
+import { loadOnce } from "./loadedtable.ts";
 import { featureMask, fpgaPoke } from "./registers.ts";
 
 export type { GeneratorDescriptor, GeneratorProfile };
@@ -32,44 +32,12 @@ export function pktgenLoad(
   frames: readonly GeneratorDescriptor[],
   withFrames = true,
 ): boolean {
-  const memory = device.generator;
-  const stamp = stampOf(frames, withFrames);
-  if (stamp !== null && stamp === memory.stamp) return true;
-  const handle = device.ctrl.apiHandle(device.id);
-  const loaded =
-    handle === null
-      ? pktgenLoadLocal(device, port, frames, withFrames)
-      : device.ctrl.pktgenLoadApi(handle, frames, withFrames);
-  memory.stamp = loaded ? stamp : null;
-  if (loaded) keepSent(device);
-  return loaded;
-}
-
-function stampOf(frames: readonly GeneratorDescriptor[], withFrames: boolean): string | null {
-  if (!Array.isArray(frames) || frames.length === 0) return null;
-  const hash = createHash("sha1").update(withFrames ? "1" : "0");
-  for (const frame of frames as readonly GeneratorDescriptor[]) {
-    if (!frame.data) return null;
-    const parameters = [
-      frame.gapWords ?? 0,
-      frame.gapMaxWords ?? 0,
-      frame.port ?? 0,
-      frame.srcMode ?? 0,
-      frame.dstMode ?? 0,
-      frame.srcOffset ?? 0,
-      frame.dstOffset ?? 0,
-      frame.ck1Offset ?? 0,
-      frame.ck2Offset ?? 0,
-      Boolean(frame.badFcs),
-      frame.rawPreamble ?? 0,
-      frame.sportMode ?? 0,
-      frame.dportMode ?? 0,
-      frame.sportOffset ?? 0,
-      frame.dportOffset ?? 0,
-    ];
-    hash.update(frame.data).update(JSON.stringify(parameters));
-  }
-  return hash.digest("hex");
+  return loadOnce(device, frames, withFrames, (whole) => {
+    const handle = device.ctrl.apiHandle(device.id);
+    return handle === null
+      ? pktgenLoadLocal(device, port, frames, whole)
+      : device.ctrl.pktgenLoadApi(handle, frames, whole);
+  });
 }
 
 /** Writes the table through the unit's registers, for a unit the library gives no handle for. */
@@ -152,8 +120,6 @@ export function pktgenStart(
 ): boolean {
   const enabled = enableGenerator(device);
   if (!device.ctrl.pktgenStartApi(device.id, gapWords, frameCount)) return false;
-  device.generator.running = true;
-  device.generator.sent = null;
   if (enabled) return true;
   const status = device.ctrl.pktgenStatusApi(device.id);
   return status !== null && (status.running || (frameCount > 0 && status.sent >= frameCount));
@@ -167,35 +133,12 @@ function enableGenerator(device: Device): boolean {
 }
 
 /** Stops the engine and puts it back into reset. */
-export function pktgenStop(device: Device, port: number): boolean {
+export function pktgenStop(device: Device, _port: number): boolean {
   const stopped = device.ctrl.pktgenStopApi(device.id);
-  // The look finds out whether the run was ours, and keeps its count before the reset clears it.
-  pktgenStatus(device, port);
-  if (stopped) device.generator.running = false;
   featureMask(device, 0, GENERATOR_FUNCTION);
   return stopped;
 }
 
 export function pktgenStatus(device: Device, _port: number) {
-  const status = device.ctrl.pktgenStatusApi(device.id);
-  if (status) noteRun(device, status);
-  return status;
-}
-
-/**
- * A run that was not started here means that another process loaded a table of its own. Our own run
- * is over when it stands still between two looks: runs aligned on the second pause between seconds.
- */
-function noteRun(device: Device, { running, sent }: { running: boolean; sent: number }): void {
-  const memory = device.generator;
-  if (memory.running) {
-    memory.running = running || sent !== memory.sent;
-  } else if (running || (sent !== 0 && memory.sent !== null && sent !== memory.sent)) {
-    memory.stamp = null;
-  }
-  memory.sent = sent;
-}
-
-function keepSent(device: Device): void {
-  device.generator.sent = device.ctrl.pktgenStatusApi(device.id)?.sent ?? null;
+  return device.ctrl.pktgenStatusApi(device.id);
 }

@@ -1,6 +1,7 @@
 import type { LinkReading, PerPort } from "../../core/shared/reading.ts";
 import type { CounterBank } from "../capture.ts";
 import type { Device } from "./device.ts";
+import { forgetTable } from "./loadedtable.ts";
 
 export type { CounterBank };
 
@@ -149,6 +150,6 @@ export function injectMarker(device: Device, seq: number): boolean {
 
 /** A restarted unit has lost its generator table. */
 export function restart(device: Device): boolean {
-  device.generator.stamp = null;
+  forgetTable(device);
   return device.ctrl.reset(device.id);
 }

@@ -41,6 +41,7 @@ vi.mock("../device/index.ts", () => ({
     vi.advanceTimersByTime(bus.delay);
     return { driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga };
   },
+  forgetTable: () => {},
   mac: ({ id }: { id: number }) => `00:00:00:00:0${bus.batch}:0${id}`,
   usbMode: () => 3,
   fpgaPeek: (_: unknown, address: number) => [address === 0x0005 ? 1 : 0],
@@ -87,6 +88,11 @@ test("a unit plugged in under the id of the last one is another unit", () => {
   bus.batch++;
   expect(scanWith(0)).toEqual([0]);
   expect(unit(0).info.mac).toBe("00:00:00:00:01:00");
+
+  // Within one scan it was never seen missing.
+  bus.batch++;
+  expect(scanWith(0)).toEqual([0]);
+  expect(unit(0).info.mac).toBe("00:00:00:00:02:00");
 });
 
 test("a host that is long in finding a unit shows that it lives", () => {

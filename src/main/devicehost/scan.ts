@@ -55,7 +55,7 @@ export function scan(): void {
   for (const entry of units.values()) {
     if (isWritten(entry) || !listed.has(entry.info.id)) continue;
     if (entry.missed > 0) takeBack(entry);
-    else if (tellsMore(entry)) {
+    else if (tellsOther(entry)) {
       drop(entry);
       // The window keeps a unit's pages by its MAC, and makes them for one that was gone.
       if (entry.info.mac === null) listed.delete(entry.info.id);
@@ -138,11 +138,14 @@ function showLife({ info }: UnitEntry, started: number): void {
   post({ kind: "sample", payload: heartbeat });
 }
 
-/** One refused read when it was found would else cost a unit its functions until it is unplugged. */
-function tellsMore({ device: unit, info }: UnitEntry): boolean {
+/**
+ * Another unit may have come under the id since the last scan; and one refused read when it was
+ * found would else cost a unit its functions until it is unplugged.
+ */
+function tellsOther({ device: unit, info }: UnitEntry): boolean {
+  const mac = device.mac(unit);
   return (
-    (info.fpga === null && device.versions(unit) !== null) ||
-    (info.mac === null && device.mac(unit) !== null)
+    (mac !== null && mac !== info.mac) || (info.fpga === null && device.versions(unit) !== null)
   );
 }
 
@@ -159,7 +162,7 @@ function takeBack(entry: UnitEntry): void {
     drop(entry);
     return;
   }
-  entry.device.generator.stamp = null;
+  device.forgetTable(entry.device);
   if (entry.info.tenG) features.quiet(entry);
 }
 
