@@ -109,6 +109,14 @@ test("a capture begins with an empty stream and ends with the last frame read", 
   // Longer than the 100 ms after which the unit hands over a partly filled buffer.
   expect(performance.now() - asked).toBeGreaterThan(150);
   expect([unit.running, lock.ours(MAC)]).toEqual([false, false]);
+
+  // A capture to disk that begins meanwhile may look for the unit anew.
+  await memcapture.memStart(one);
+  unit.waiting = [FRAME];
+  const stopped = memcapture.memStop(one);
+  await vi.waitUntil(() => unit.waiting.length === 0);
+  one.ddHandle = null;
+  expect([await stopped, unit.running]).toEqual([true, false]);
 });
 
 test("over running traffic the first bytes read begin with a whole block", async () => {

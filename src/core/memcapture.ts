@@ -170,19 +170,20 @@ function preempted(unit: CaptureUnit): boolean {
 /** Whatever it answers, this process holds no lock of the unit afterwards. */
 export function memStop(unit: CaptureUnit): Promise<boolean> {
   return ordered(unit, async () => {
-    const { mac } = unit.info;
+    // The unit may be given another handle while this one is read empty.
+    const { info, ddHandle: handle } = unit;
     const takenOver = preempted(unit);
     unit.memPreemptible = false;
     if (takenOver) return true;
-    if (lock.heldElsewhere(mac)) return false;
+    if (lock.heldElsewhere(info.mac)) return false;
     try {
-      if (!hasHandle(unit.ddHandle)) return false;
+      if (!hasHandle(handle)) return false;
       // The unit hands over a partly filled buffer 100 ms after the traffic has gone quiet. Stopped
       // before that, it would keep the last frame and open the next capture with it.
-      await readEmpty(unit.ddHandle, { quietReads: 8, pauseMs: 20, limitMs: 400 });
-      return capture.memStop(unit.ddHandle);
+      await readEmpty(handle, { quietReads: 8, pauseMs: 20, limitMs: 400 });
+      return capture.memStop(handle);
     } finally {
-      lock.release(mac);
+      lock.release(info.mac);
     }
   });
 }
