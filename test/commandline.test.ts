@@ -233,13 +233,19 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
     }
     return { code, errors };
   };
+  const second = async (_: ChildProcess, units: string) => {
+    const refused = await tool(`mirror get --file ${join(units, "second.pcapng")}`, units);
+    expect(refused.output).toContain("Failed: another program is reading the mirror");
+  };
   const ends = await Promise.all([
     record(1),
+    record(5, second),
     record(30, (child) => child.kill("SIGINT")),
     record(30, (_, units) => sim("unplug tap", units)),
   ]);
   const early = expect.stringMatching(/^the stream ended early, after [\d.]+ s\n$/);
   expect(ends).toEqual([
+    { code: 0, errors: "" },
     { code: 0, errors: "" },
     { code: 0, errors: "" },
     { code: 1, errors: early },

@@ -1,4 +1,5 @@
 import { RESULT } from "../../core/shared/results.ts";
+import { unitLock } from "../../core/unitlock.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed, refuse, undone } from "../answers.ts";
 import { countOf, type Options } from "../args.ts";
@@ -32,9 +33,21 @@ function start(unit: UnitDescription): Answer | null {
   return started ? null : failed(unit, "a memory capture holds the stream");
 }
 
+/** A unit has one mirror: two programs that read it would take each other's frames. */
+const reader = unitLock("mirror");
+
 async function record(unit: UnitDescription, opts: Options): Promise<Answer> {
   const path = outputOf(opts, "<out.pcapng>");
   const seconds = countOf(opts, "seconds", DEFAULT_SECONDS);
+  if (!reader.take(unit.mac)) return failed(unit, "another program is reading the mirror");
+  try {
+    return await copyMirror(unit, path, seconds);
+  } finally {
+    reader.release(unit.mac);
+  }
+}
+
+async function copyMirror(unit: UnitDescription, path: string, seconds: number): Promise<Answer> {
   // Before the file, which stays as it is when there is nothing to write.
   const refusal = start(unit);
   if (refusal) return refusal;
