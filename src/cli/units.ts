@@ -5,7 +5,7 @@ import { BEING_WRITTEN } from "../core/flashwrite.ts";
 import * as capture from "../main/capture.ts";
 import { modelOf } from "../main/device/models.ts";
 import { die, numberOf, type Options, type ParsedArgs, textOf, unknownOptions } from "./args.ts";
-import { sleep } from "./ending.ts";
+import { pause, sleep } from "./ending.ts";
 
 export interface UnitDescription {
   /** The unit's place in the library's list. */
@@ -106,6 +106,21 @@ export async function pickNamed(call: ParsedArgs): Promise<UnitDescription> {
     if (ids.length > 1) return die("several Kelvanes are attached: name one with -d <MAC>");
   }
   return pick(call.opts);
+}
+
+const LEAVING_MS = 2000;
+
+/**
+ * Restarts the unit and sees it off: it stays listed for a moment, in which the script's next command
+ * would begin to write to it.
+ */
+export async function restart({ handle }: UnitDescription): Promise<boolean> {
+  if (!capture.restartDevice(handle)) return false;
+  const end = performance.now() + LEAVING_MS;
+  while (capture.deviceIds().includes(handle) && performance.now() < end) {
+    if (!(await pause(SHORTEST_PAUSE_MS))) break;
+  }
+  return true;
 }
 
 /** Whether the unit has the capability of that key. */

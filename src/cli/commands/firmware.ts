@@ -8,7 +8,7 @@ import type { Answer, Call, Commands } from "../command.ts";
 import { sleep, writeFlash } from "../ending.ts";
 import { hex2, hex4 } from "../output.ts";
 import { withPlainImage } from "../plainimage.ts";
-import { pick, pickNamed, type UnitDescription } from "../units.ts";
+import { pick, pickNamed, restart, type UnitDescription } from "../units.ts";
 
 /** What an update writes, by its switch and by the library's kind. */
 const IMAGES = [
@@ -54,7 +54,7 @@ async function update(call: Call): Promise<Answer> {
   const failure = await withPlainImage(file, (path) => writeFlash(() => write(path)));
   if (failure !== null) return failed(unit, failure);
 
-  const restarted = given(opts, "restart") && capture.restartDevice(unit.handle);
+  const restarted = given(opts, "restart") && (await restart(unit));
   const next = restarted
     ? "updated. The device is restarting on it."
     : given(opts, "restart")

@@ -1,7 +1,6 @@
-import * as capture from "../../main/capture.ts";
 import { obstacleOf, unitLine, unitRecord } from "../answers.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { devices, pick } from "../units.ts";
+import { devices, pick, restart } from "../units.ts";
 
 async function list(): Promise<Answer> {
   const units = await devices();
@@ -14,9 +13,9 @@ async function list(): Promise<Answer> {
   };
 }
 
-async function restart({ opts }: Call): Promise<Answer> {
+async function restartUnit({ opts }: Call): Promise<Answer> {
   const unit = await pick(opts);
-  const restarted = capture.restartDevice(unit.handle);
+  const restarted = await restart(unit);
   return {
     record: { ...unitRecord(unit), restarted },
     text: [
@@ -26,4 +25,4 @@ async function restart({ opts }: Call): Promise<Answer> {
   };
 }
 
-export const commands: Commands = { list, restart, reset: restart };
+export const commands: Commands = { list, restart: restartUnit, reset: restartUnit };
