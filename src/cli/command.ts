@@ -17,8 +17,8 @@ export interface Call {
 
 /** The same facts twice: the frame prints the record as JSON or the text line by line. */
 export interface Answer {
-  /** Null for a command that has said everything while it ran. */
-  readonly record: unknown;
+  /** Absent when the command has said everything while it ran. */
+  readonly record?: unknown;
   readonly text: readonly string[];
   /** The run ends with exit code 1. */
   readonly failed?: boolean;

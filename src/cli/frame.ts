@@ -36,7 +36,7 @@ export async function main(args: readonly string[]): Promise<number> {
   const json = given(opts, "json");
   const say = json ? sayRecord : sayLine;
   const { record, text, failed } = await command({ opts, json, words: rest, say });
-  if (json) OUT(jsonText(record));
+  if (json) OUT(jsonText(record ?? null));
   else text.forEach(OUT);
   return failed ? 1 : 0;
 }

@@ -25,14 +25,14 @@ test("a dump shows addresses, bytes and characters", () => {
 test("a JSON answer writes 64-bit integers and bytes as texts", () => {
   const record = {
     ...{ mask: 2n ** 63n, data: Buffer.of(0, 255), none: null, list: [1n] },
-    figures: [5.199999999999999, 0.012345678901234, 2 ** 53 - 1],
+    figures: [5.199999999999999, 0.30000000000000004, 0.1234567890123456, 2 ** 53 - 1],
   };
   expect(JSON.parse(jsonText(record))).toEqual({
     mask: "9223372036854775808",
     data: "00ff",
     none: null,
     list: ["1"],
-    figures: [5.2, 0.012345678901234, 2 ** 53 - 1],
+    figures: [5.2, 0.3, 0.1234567890123456, 2 ** 53 - 1],
   });
 });
 

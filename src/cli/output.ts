@@ -53,8 +53,14 @@ export function hexdump(bytes: Uint8Array, start = 0): string[] {
   return lines;
 }
 
-/** As many as a number always carries; what stands behind them is left from its computing. */
-const TRUE_DIGITS = 15;
+/**
+ * The number without what its computing left behind it: 5.199999999999999 is 5.2. One that the unit
+ * gives with so many digits keeps them.
+ */
+function withoutRemains(value: number): number {
+  const rounded = Number(value.toPrecision(15));
+  return String(rounded).length < String(value).length - 3 ? rounded : value;
+}
 
 /**
  * One JSON document, on a line of its own or indented; 64-bit integers become decimal texts and
@@ -68,8 +74,7 @@ export function jsonText(record: unknown, indent = 2): string {
       const member = this[key];
       if (member instanceof Uint8Array) return Buffer.from(member).toString("hex");
       if (typeof value === "bigint") return value.toString();
-      const isFraction = typeof value === "number" && !Number.isInteger(value);
-      return isFraction ? Number(value.toPrecision(TRUE_DIGITS)) : value;
+      return typeof value === "number" ? withoutRemains(value) : value;
     },
     indent,
   );

@@ -13,11 +13,12 @@ const [RELAY, TOOL] = ["relay.mjs", "kelvane-cmd.cjs"].map((name) =>
   join(application, "dist", name),
 ) as [string, string];
 
-const COMMANDS = `import { stdinLines, stdinStream } from "./stdin.ts";
+const COMMANDS = `import { readText, stdinLines, stdinStream } from "./stdin.ts";
   import { sleep } from "./ending.ts";
   export async function main([command, ...words]) {
     if (command === "die") process.kill(process.pid, "SIGKILL");
     if (command === "copy") for await (const piece of stdinStream()) process.stdout.write(piece);
+    if (command === "list") process.stdout.write((await readText("-")).toUpperCase());
     if (command === "serve") {
       try {
         process.stdout.write("ready\\n");
@@ -30,8 +31,8 @@ const COMMANDS = `import { stdinLines, stdinStream } from "./stdin.ts";
       }
     }
     if (command === "wait") {
-      process.stdout.write("ready\\n");
-      await sleep(60_000);
+      setTimeout(() => process.stdout.write("ready\\n"), 1);
+      await (words[0] === "input" ? readText("-") : sleep(60_000));
     }
     process.stderr.write(words.join("|"));
     return 3;
@@ -124,8 +125,18 @@ test("the end of the relay ends the command above it", async () => {
   expect((await ended).errors).toBe("all is off\n");
 });
 
-test("a command that is cut short says so", async () => {
-  const { child, ended } = start(TOOL, "wait");
-  child.stdout.once("data", () => child.kill("SIGTERM"));
-  expect(await ended).toMatchObject({ code: 1, errors: "interrupted\n" });
+test.each(["time", "input"])(
+  "a command that is cut short in its wait for %s says so",
+  async (what) => {
+    const { child, ended } = start(TOOL, "wait", what);
+    child.stdout.once("data", () => child.kill("SIGTERM"));
+    expect(await ended).toMatchObject({ code: 1, errors: "interrupted\n" });
+  },
+);
+
+test("a list is read whole from the input", async () => {
+  const { child, ended } = start(RELAY, "list");
+  child.stdin.write("one\n");
+  setTimeout(() => child.stdin.end("two\n"), 50);
+  expect((await ended).output.toString()).toBe("ONE\nTWO\n");
 });
