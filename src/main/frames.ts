@@ -1,11 +1,9 @@
-/** The ready-made generator frames: sets, single-frame templates and tunnels. There are none yet. */
+/** The ready-made generator frames: sets, single-frame templates and tunnels. */
 
-import type { FrameModifiers, FrameSet, TemplateName, TemplateRow } from "../core/shared/bridge.ts";
+import type { FrameModifiers, FrameSet } from "../core/shared/bridge.ts";
 
-/** A template's frame with its bytes, which only the way to the window makes text. */
-export interface TemplateFrame extends Omit<TemplateRow, "data"> {
-  data: Buffer;
-}
+export { template, templates, templatesAll } from "./frames/catalogue.ts";
+export type { TemplateFrame } from "./protoframes/template.ts";
 
 export function describeSets(): FrameSet[] {
   return [];
@@ -24,18 +22,6 @@ export function stampsFor(_id: string): number[] | null {
 
 export function modsFor(_id: string): FrameModifiers[] | null {
   return null;
-}
-
-export function templates(): TemplateName[] {
-  return [];
-}
-
-export function template(_id: string): TemplateFrame[] | null {
-  return null;
-}
-
-export function templatesAll(): (TemplateName & { rows: TemplateFrame[] })[] {
-  return [];
 }
 
 export function wrap(_kind: string, _frame: Buffer): Buffer | null {

@@ -13,7 +13,12 @@ function sumWords(frame: Uint8Array, from: number, to: number): number {
   return at < end ? sum + ((frame[at] as number) << 8) : sum;
 }
 
-function complement(sum: number): number {
+/** The big-endian words of all bytes added up, on top of what was counted before. */
+export const sum16 = (bytes: Uint8Array, before = 0): number =>
+  before + sumWords(bytes, 0, bytes.length);
+
+/** The checksum that a sum of words makes. */
+export function fold(sum: number): number {
   let folded = sum;
   while (folded > 0xffff) {
     folded = (folded % 0x10000) + Math.floor(folded / 0x10000);
@@ -23,7 +28,7 @@ function complement(sum: number): number {
 
 /** The Internet checksum of [from, to), the word at `skipAt` counted as zero. */
 export function internetChecksum(frame: Uint8Array, from: number, to: number, skipAt = -1): number {
-  return complement(
+  return fold(
     skipAt < 0
       ? sumWords(frame, from, to)
       : sumWords(frame, from, skipAt) + sumWords(frame, skipAt + 2, to),
@@ -46,7 +51,7 @@ const UDP = 17;
 /** The checksum over the IP pseudo-header and a segment, the word at `ck` counted as zero. */
 export function l4Checksum(frame: Uint8Array, segment: SegmentSum): number {
   const { src, dst, addrLen, proto, l4, l4Len, ck } = segment;
-  const sum = complement(
+  const sum = fold(
     sumWords(frame, src, src + addrLen) +
       sumWords(frame, dst, dst + addrLen) +
       proto +

@@ -1,0 +1,32 @@
+/** What every frame is put together from: numbers, texts and filler as bytes. */
+
+export type Bytes = Uint8Array | readonly number[];
+
+export const cat = (...parts: readonly Bytes[]): Buffer =>
+  Buffer.concat(parts.map((part) => (part instanceof Uint8Array ? part : Buffer.from(part))));
+
+export const u8 = (value: number): Buffer => Buffer.of(value);
+
+export const u16 = (value: number): Buffer => Buffer.of(value >> 8, value);
+
+export const u32 = (value: number): Buffer =>
+  Buffer.of(value >>> 24, value >>> 16, value >>> 8, value);
+
+/** A frame's checksum goes out this way round. */
+export const le32 = (value: number): Buffer => u32(value).reverse();
+
+export const ascii = (text: string): Buffer => Buffer.from(text, "latin1");
+
+/** Hexadecimal digits, with blanks and line ends wherever they help the reader. */
+export const hex = (digits: string): Buffer => Buffer.from(digits.replace(/\s/g, ""), "hex");
+
+/** Bytes that look random and are the same every time; each payload has a seed of its own. */
+export function fill(length: number, seed: number): Buffer {
+  const bytes = Buffer.alloc(length);
+  let state = seed >>> 0 || 1;
+  for (let at = 0; at < length; at++) {
+    state = (Math.imul(state, 1103515245) + 12345) >>> 0;
+    bytes[at] = state >>> 16;
+  }
+  return bytes;
+}
