@@ -178,6 +178,9 @@ test("a unit's memory capture has one owner, and what a killed one leaves can be
     expect(host.lastReading(id)?.captureState).toMatchObject({ kind: "memory", orphan: true }),
   );
   expect(await host.cap(id, "stopLeftover", false)).toEqual({ ok: true });
+  expect(await host.cap(id, "stopLeftover", false)).toEqual({ ok: true }); // nothing is left
+  const stopped = (await host.events(id)).filter(({ message }) => /was stopped/.test(message));
+  expect(stopped).toHaveLength(1);
   expect(await host.cap(id, "memStart")).toBe(true);
   expect(await host.cap<Buffer>(id, "memRead")).toBeInstanceOf(Buffer);
   expect(await host.cap(id, "memStop")).toBe(true);

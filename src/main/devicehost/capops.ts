@@ -132,8 +132,10 @@ function onCached<Answer>(
 }
 
 function stopLeftover(entry: UnitEntry, force: boolean) {
+  const { ddHandle } = entry;
+  const runs = memcapture.hasHandle(ddHandle) && capture.captureState(ddHandle)?.kind !== "none";
   const answer = memcapture.stopLeftover(entry, force);
-  if ("ok" in answer) {
+  if (runs && "ok" in answer) {
     const message = force
       ? "A capture another program was running was stopped from the Manager"
       : "A capture left behind by a closed program was stopped";

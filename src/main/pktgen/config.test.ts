@@ -32,6 +32,7 @@ describe("a list written and read again", () => {
     ];
     const config = { ...list, manager: { profile: [{ words: 'a "timestampNs": 5' }] }, frames };
     expect(configRead(configWrite(config))).toEqual(config);
+    expect(configRead(`\uFEFF${configWrite(config)}`)).toEqual(config); // as some editors save it
   });
 
   it("is laid out for other readers", () => {

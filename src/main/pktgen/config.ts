@@ -81,8 +81,8 @@ export function configRead(text: string): GeneratorConfig | null {
 }
 
 function parse(text: string): Json | null {
-  // A time stamp is quoted first: as a JSON number it would be rounded.
-  const quoted = text.replace(/("timestampNs"\s*:\s*)(\d+)/g, '$1"$2"');
+  // Some editors put a byte-order mark in front. A time stamp, as a JSON number, would be rounded.
+  const quoted = text.replace(/^\uFEFF/, "").replace(/("timestampNs"\s*:\s*)(\d+)/g, '$1"$2"');
   try {
     const value: unknown = JSON.parse(quoted);
     return isObject(value) ? value : null;

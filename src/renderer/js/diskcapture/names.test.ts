@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
 import type { DeviceRecord } from "../types.ts";
 import { defaultCaptureConfig, loadCaptureConfig, saveCaptureConfig } from "./config.ts";
-import { batchConfigs, freePattern, unitTag } from "./names.ts";
+import { batchConfigs, freePattern, patternFault, unitTag } from "./names.ts";
 import { rememberCapture } from "./place.ts";
 
 const DEFAULT = "capture_%N_%Y%M%D%H%m%s.pcapng";
@@ -22,6 +22,12 @@ it("makes a unit's name fit for a file's name", () => {
   expect(unitTag(unit(1, " Lab / rack #4. "))).toBe("Lab-rack-4.");
   expect(unitTag(unit(7, "測定器"))).toBe("7");
   expect(unitTag({ id: 0, mac: null, alias: null })).toBe("0");
+});
+
+it("names what keeps a pattern from being a file's name", () => {
+  const faulty = ["lab/%N.pcapng", "lab\\%N", "50%", "%d.pcapng", "%%N"];
+  expect(faulty.map((pattern) => patternFault(pattern) !== null)).toEqual(faulty.map(() => true));
+  expect(["", DEFAULT, "%N%Y%y%M%D%H%m%s"].map(patternFault)).toEqual([null, null, null]);
 });
 
 it("lets no two units write to one file", () => {

@@ -17,6 +17,16 @@ export function unitTag({ id, mac, alias }: Named): string {
   return plain || String(id);
 }
 
+/** Why no file can have such a name; null when one can. */
+export function patternFault(pattern: string): string | null {
+  if (/[\\/]/.test(pattern)) {
+    return "The file name pattern names a folder: that belongs into the capture directory.";
+  }
+  return /%(?![NYyMDHms])/.test(pattern)
+    ? "The file name pattern has a “%” that stands for nothing: %N, %Y, %y, %M, %D, %H, %m and %s are known."
+    : null;
+}
+
 /** One folder however it is written. */
 const folderKey = (folder: string) =>
   folder

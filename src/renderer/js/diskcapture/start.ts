@@ -3,7 +3,7 @@
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
 import { messageOf } from "../../../core/shared/failure.ts";
 import type { DeviceRecord } from "../types.ts";
-import { freePattern } from "./names.ts";
+import { freePattern, patternFault } from "./names.ts";
 import { rememberCapture } from "./place.ts";
 
 /** Answers why the capture was refused; null when it runs. */
@@ -12,6 +12,8 @@ export async function begin(
   config: CaptureConfig,
   listed: readonly DeviceRecord[],
 ): Promise<string | null> {
+  const fault = patternFault(config.pattern);
+  if (fault) return fault;
   const { id, mac } = unit;
   const directory = config.directory || ((await kelvane.defaultDir().catch(() => null)) ?? "");
   const pattern = freePattern(unit, { ...config, directory }, listed);

@@ -48,6 +48,8 @@ it("sets columns of figures to the right, their headers too", () => {
   expect(right("1 204", "link up")).toBe(false);
   expect(right("10.0.0.1 x")).toBe(false);
   expect(right()).toBe(false);
+  const long = Array.from({ length: 200_000 }, () => [1]);
+  expect(renderBlocks([table("", ["Column"], long)])).toContain('<th class="r-r">');
 });
 
 it("puts a cover before the sections", () => {

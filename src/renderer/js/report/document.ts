@@ -24,7 +24,7 @@ function isFigure(cell: ReportCell): boolean {
 }
 
 function dataTable({ headers, rows }: TableBlock): string {
-  const columns = Math.max(headers.length, ...rows.map((row) => row.length));
+  const columns = rows.reduce((most, row) => Math.max(most, row.length), headers.length);
   const right = Array.from(
     { length: columns },
     (_, column) => rows.length > 0 && rows.every((row) => isFigure(row[column])),

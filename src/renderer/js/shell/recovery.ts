@@ -63,7 +63,9 @@ export function renderRecovery(): void {
   const { root, text, words, bar, button } = banner();
   const { recovery, recoveryNoDriver } = shell;
   root.hidden = !recovery && !recoveryNoDriver && !message;
-  if (recoveryNoDriver) {
+  if (running) {
+    setText(text, t("Recovering the firmware of a Kelvane: leave it plugged in."));
+  } else if (recoveryNoDriver) {
     setText(
       text,
       t(

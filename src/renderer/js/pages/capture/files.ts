@@ -109,6 +109,11 @@ export function createFiles(onChange: () => void) {
 
   const aligned = () => chosen().time && !chosen().size && align.input.checked;
   const count = (field: HTMLInputElement) => Math.max(1, Math.round(numberIn(field)));
+  for (const field of [stopCount, ringCount]) {
+    field.addEventListener("change", () => {
+      field.value = String(count(field));
+    });
+  }
 
   return {
     root: card(

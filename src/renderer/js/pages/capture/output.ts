@@ -3,6 +3,7 @@
 import type { Done } from "../../../../core/shared/bridge.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../../../core/shared/captureconfig.ts";
 import { messageOf } from "../../../../core/shared/failure.ts";
+import { patternFault } from "../../diskcapture/names.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import type { DeviceRecord } from "../../types.ts";
@@ -46,19 +47,26 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
     () => kelvane.wiresharkOpenLive(device?.mac ?? ""),
   );
 
+  const fault = el("div", { class: "setting-note bad", role: "status", hidden: true });
+  const named = () => {
+    const why = patternFault(pattern.value);
+    fault.hidden = !why;
+    setText(fault, t(why ?? ""));
+    onChange();
+  };
   const pattern = el("input", {
     type: "text",
     value: DEFAULT_PATTERN,
     spellcheck: "false",
-    oninput: onChange,
-    onchange: onChange,
+    oninput: named,
+    onchange: named,
   });
   const reset = el("button", {
     type: "button",
     text: "Reset",
     onclick: () => {
       pattern.value = DEFAULT_PATTERN;
-      onChange();
+      named();
     },
   });
   const localTime = switchLine(
@@ -83,6 +91,7 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
       "%N is the file counter; %Y %M %D %H %m %s insert the date and time of the file creation.",
       [pattern, reset],
     ),
+    fault,
     localTime.row,
     frow("Memory buffer", "RAM kept between the device and the disk to absorb write bursts.", [
       buffer,
