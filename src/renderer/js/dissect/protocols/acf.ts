@@ -13,10 +13,12 @@ import {
 import { canPayloadWriter, dlcOf } from "./canpayload.ts";
 import { bytesField } from "./fields.ts";
 
-//  Message     type 7 bits, length in quadlets 9 bits | …
-//  CAN         flags 1 | bus 1 | timestamp 8 | identifier 4 | payload … | padding
-//  CAN Brief   flags 1 | bus 1 | identifier 4 | payload … | padding
-//  LIN         flags and bus 1 | identifier 1 | timestamp 8 | payload … | padding
+// Messages of the AVTP control formats: IEEE 1722, clause 9.
+//
+//  Message    type 7 bits, length in quadlets 9 | …
+//  CAN        flags 1 | bus 1 | timestamp 8 | identifier 4 | payload … | padding …
+//  CAN Brief  flags 1 | bus 1 | identifier 4 | payload … | padding …
+//  LIN        flags 3 bits, bus 5 | identifier 1 | timestamp 8 | payload … | padding …
 
 const QUADLET = 4;
 const MOST_MESSAGES = 32;

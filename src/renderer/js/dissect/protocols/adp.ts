@@ -2,6 +2,8 @@ import { type Names, nameOf } from "../bytes.ts";
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// AVDECC discovery: IEEE 1722.1, clause 6.
+//
 //  subtype 1 | valid 1 bit, version 3, type 4 | valid time 5 bits, length 11 | entity 8 | …
 
 const AVDECC_T: Names = ["ENTITY_AVAILABLE", "ENTITY_DEPARTING", "ENTITY_DISCOVER"];

@@ -10,8 +10,9 @@ import {
 } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 
-//  Words of 4 bytes, little-endian:
-//  parity 1 bit | status 2 | data 19 | source 2 | label 8, its first bit the lowest
+// Words of ARINC 429, least significant byte first.
+//
+//  parity 1 bit, status 2, data 19, source 2, label 8 (its first bit the lowest)
 
 const WORD = 4;
 const MOST_WORDS = 64;

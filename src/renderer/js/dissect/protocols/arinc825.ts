@@ -1,9 +1,11 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
-//  version 1 | frames 1 | identifier 4 | data length 1 | data …
-//  Identifier  reserved 3 bits | channel 3 | source 7 | reserved 1 | local 1 | private 1 |
-//              object 14 | redundancy channel 2
+// CAN in aircraft: ARINC 825.
+//
+//  Frame       version 1 | frames 1 | identifier 4 | data length 1 | data …
+//  Identifier  reserved 3 bits, channel 3, source 7, reserved 1, local 1, private 1, object 14,
+//              redundancy channel 2
 
 const a825 = fixed("arinc825", "ARINC 825 (CAN aerospace) over UDP", [
   ["ver", "Version", 1],

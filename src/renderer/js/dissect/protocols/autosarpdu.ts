@@ -11,7 +11,9 @@ import {
 } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 
-//  PDUs one after another: ID 4 | length 4 | data …
+// PDUs one after another: the AUTOSAR Socket Adaptor.
+//
+//  ID 4 | length 4 | data …
 
 const HEADER = 8;
 const MOST_PDUS = 16;

@@ -15,10 +15,13 @@ import { asData, type Family } from "../sets.ts";
 import { bytesField } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  BVLC   0x81 | function 1 | length 2, all of it | a forwarded one's sender: IPv4 address 4, port 2
-//  NPDU   version 1 | control 1 | network 2, address length 1, address … (destination, source) |
-//         hop count 1
-//  APDU   type and flags 1 | the confirmed ones: sizes 1, invoke ID 1, segment 2 | service 1 | tags …
+// Building automation: ISO 16484-5, over IP by its Annex J.
+//
+//  BVLC   0x81 | function 1 | length 2, all of it | of a forwarded one: sender 4, its port 2 | …
+//  NPDU   version 1 | control 1 | destination: network 2, length 1, address … | source: the same |
+//         hop count 1 | …
+//  APDU   type 4 bits, flags 4 | of a confirmed one: sizes 1, invoke ID 1, segment 2 | service 1 |
+//         tags …
 
 const BACNET_IP = 0x81;
 const SHORTEST = 6;

@@ -2,6 +2,8 @@ import { type Names, named, nameOf } from "../bytes.ts";
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// Bidirectional Forwarding Detection: RFC 5880.
+
 const STATES: Names = ["AdminDown", "Down", "Init", "Up"];
 
 const bfd = fixed(

@@ -13,9 +13,11 @@ import {
 import { asData, type Family } from "../sets.ts";
 import { dnp3, isDnp3 } from "./dnp3.ts";
 
-//  Header   version 1 | operation 1 | sequence 1 | number of CAN frames 2
-//  Frame    extended, remote, error 1 bit each, identifier 29 | FD 1 bit, length 7 |
-//           an FD frame's flags 1 | data … (a remote frame has none, whatever its length)
+// CAN frames over UDP, as the tool of that name sends them.
+//
+//  Header  version 1 | operation 1 | sequence 1 | number of CAN frames 2
+//  Frame   extended 1 bit, remote 1, error 1, identifier 29 | FD 1 bit, length 7 |
+//          of an FD frame: flags 1 | data … (a remote frame has none, whatever its length)
 
 const HEADER = 5;
 const FRAME_HEADER = 5;

@@ -1,6 +1,8 @@
 import { fromHex, hexOf, join } from "../bytes.ts";
 import type { EditDescriptor, EditResult } from "../nodes.ts";
 
+// Payloads of CAN and CAN FD (ISO 11898-1) in messages of IEEE 1722.
+
 const FD = 0x02;
 const PAD_SHIFT = 6;
 const QUADLET = 4;

@@ -11,10 +11,11 @@ import {
 } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 
-//  Preamble: version 4 bits, type 4
-//  Plain      length 5 bits, in words of 4 bytes | radio, binding and flags 19 | fragment 2 |
-//             offset 13 bits, reserved 3 | options up to the length
-//  Encrypted  reserved 3
+// Control of wireless access points: RFC 5415.
+//
+//  Plain      version 4 bits, type 4 | length in words 5 bits, radio, binding and flags 19 |
+//             fragment 2 | offset 13 bits, reserved 3 | options …
+//  Encrypted  version 4 bits, type 4 | reserved 3
 
 const HEADER = 8;
 const ENCRYPTED_HEADER = 4;

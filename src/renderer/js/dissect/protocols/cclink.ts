@@ -2,6 +2,8 @@ import type { Names } from "../bytes.ts";
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// CC-Link IE Field: IEC 61158, type 23.
+//
 //  destination 1 | data type 1 | source 1 | node type 1 | sequence 2 | length 2 | …
 
 const DATA_TYPE: Names = new Map([

@@ -2,7 +2,9 @@ import { be16, hex, type Names, nameOf } from "../bytes.ts";
 import { bits, type Dissector, data, type FrameNode, field, layer, lenOf, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 
-//  version 3 bits, type 1, secondary header 1, application 11 | sequence flags 2, count 14 |
+// Space packets: CCSDS 133.0-B.
+//
+//  version 3 bits, type 1, secondary header 1, application 11 | sequence flags 2 bits, count 14 |
 //  length 2, one less than what follows | data …
 
 const HEADER = 6;

@@ -3,7 +3,9 @@ import { oddSumField } from "./oddsum.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
-//  | version 1 | TTL 1 | checksum 2 | TLVs … |
+// Cisco's discovery of neighbours, which has no public standard.
+//
+//  version 1 | time to live 1 | checksum 2 | TLVs …
 
 const VERSION: readonly SpecRow[] = [["ver", "Version", 1]];
 const TTL: readonly SpecRow[] = [["ttl", "TTL", 1, "u", { show: (ttl) => `${ttl} s` }]];

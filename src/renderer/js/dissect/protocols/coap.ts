@@ -3,8 +3,11 @@ import { bits, type Dissector, data, type FrameNode, field, layer, lenOf, push }
 import { asData, type Family } from "../sets.ts";
 import { bytesField, tfield } from "./fields.ts";
 
-//  version 2 bits | type 2 | token length 4 | code 1 | message ID 2 | token …
-//  options: delta 4 bits | length 4 | value …     then 0xff and the payload …
+// Constrained Application Protocol: RFC 7252.
+//
+//  Message  version 2 bits, type 2, token length 4 | code 1 | message ID 2 | token … | options … |
+//           0xff | payload …
+//  Option   delta 4 bits, length 4 | value …
 
 const HEADER = 4;
 const MARKER = 0xff;

@@ -1,3 +1,5 @@
+// The checksums of 16 bits that several protocols share.
+
 /** CRC-16/MODBUS of [from, to). */
 export function crcModbus(f: Uint8Array, from: number, to: number): number {
   let crc = 0xffff;

@@ -3,6 +3,8 @@ import { BYTES, type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
+// Remote procedure calls without a connection: DCE 1.1 (C706), chapter 12.
+//
 //  version 1 | type 1 | flags 2 | data representation 3 | serial number's high byte 1 |
 //  object 16 | interface 16 | activity 16 | boot time 4 | interface version 4 | sequence 4 |
 //  operation 2 | hints 2, 2 | body length 2 | fragment 2 | authentication 1 | serial's low byte 1 |

@@ -3,9 +3,12 @@ import { bits, type Dissector, data, type FrameNode, field, layer, lenOf, push }
 import type { Family } from "../sets.ts";
 import { bytesField } from "./fields.ts";
 
-//  0 op | 1 hardware type | 2 address length | 3 hops | 4 transaction 4 | 8 seconds 2 | 10 flags 2
-//  12 client 4 | 16 yours 4 | 20 server 4 | 24 relay 4 | 28 hardware address 16 | 44 server name 64
-//  108 boot file 128 | 236 magic cookie 4 | 240 options: code 1 | length 1 | value …
+// Dynamic Host Configuration Protocol: RFC 2131, its options RFC 2132.
+//
+//  Message  operation 1 | hardware type 1 | address length 1 | hops 1 | transaction 4 | seconds 2 |
+//           flags 2 | client 4 | yours 4 | server 4 | relay 4 | hardware address 16 |
+//           server name 64 | boot file 128 | magic cookie 4 | options …
+//  Option   code 1 | length 1 | value …
 
 const OPTIONS = 240;
 const MOST_OPTIONS = 40;

@@ -4,8 +4,10 @@ import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
-//  | type 1 | transaction 3 | options … |
-//  | type 1 | hops 1 | link 16 | peer 16 | options … |                        between relays
+// DHCP for IPv6: RFC 8415.
+//
+//  Message           type 1 | transaction 3 | options …
+//  Between relays    type 1 | hops 1 | link 16 | peer 16 | options …
 
 const RELAY_FORWARD = 12;
 const RELAY_REPLY = 13;

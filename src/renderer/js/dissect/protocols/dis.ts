@@ -2,8 +2,11 @@ import { type Names, nameOf } from "../bytes.ts";
 import type { Family } from "../sets.ts";
 import { fixed, type SpecRow } from "./rows.ts";
 
-//  version 1 | exercise 1 | type 1 | family 1 | time 4 | length 2 | status 1 | padding 1 |
-//  Entity State: site 2 | application 2 | entity 2 | force 1 | parts 1 | …
+// Distributed Interactive Simulation: IEEE 1278.1.
+//
+//  PDU           version 1 | exercise 1 | type 1 | family 1 | time 4 | length 2 | status 1 |
+//                padding 1 | site 2 | application 2 | entity 2 | …
+//  Entity State  … | force 1 | parts 1 | …
 
 const VERSION: Names = new Map([
   [5, "IEEE 1278.1-1995"],

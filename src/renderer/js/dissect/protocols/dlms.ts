@@ -1,6 +1,8 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// Meter reading over TCP: the wrapper of IEC 62056-47.
+//
 //  version 2 | source 2 | destination 2 | length 2 | APDU …
 
 const dlms = fixed(

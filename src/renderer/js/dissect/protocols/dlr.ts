@@ -3,8 +3,10 @@ import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { fixed, type SpecRow } from "./rows.ts";
 
-//  subtype 1 | version 1 | type 1 | port 1 | address 4 | sequence 4 |
-//  Beacon: state 1 | precedence 1 | interval 4 | timeout 4 | reserved 20
+// Device Level Ring: ODVA's CIP Networks Library, volume 2.
+//
+//  Frame   subtype 1 | version 1 | type 1 | port 1 | address 4 | sequence 4 | …
+//  Beacon  … | state 1 | precedence 1 | interval 4 | timeout 4 | reserved 20
 
 const BEACON = 1;
 

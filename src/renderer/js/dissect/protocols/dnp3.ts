@@ -13,10 +13,14 @@ import { asData, type Family } from "../sets.ts";
 import { bytesField, crcField } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  Link         0x0564 | length 1 | control 1 | destination 2 | source 2 | CRC 2 | blocks …
-//  Block        up to 16 bytes of user data | CRC 2
-//  User data    transport 1 | application control 1 | function 1 | indications 2 | objects …
-//  The length counts from the control byte on, without any CRC. Only responses have indications.
+// Distributed Network Protocol 3: IEEE 1815.
+//
+//  Link       0x0564 | length 1 | control 1 | destination 2 | source 2 | CRC 2 | blocks …
+//  Block      user data, 16 at most … | CRC 2
+//  User data  transport 1 | application control 1 | function 1 | of a response: indications 2 |
+//             objects …
+//
+// The length counts from the control byte on, without any CRC.
 
 const HEADER = 10;
 const START = 0x0564;

@@ -15,9 +15,11 @@ import type { Family } from "../sets.ts";
 import { dnsName, dnsPointers, type Name } from "./dnsnames.ts";
 import { bytesField } from "./fields.ts";
 
-//  id 2 | flags 2 | questions 2 | answers 2 | authorities 2 | additionals 2
-//  Question  | name … | type 2 | class 2
-//  Answer    | name … | type 2 | class 2 | time to live 4 | data length 2 | data …
+// Domain Name System: RFC 1035.
+//
+//  Message   id 2 | flags 2 | questions 2 | answers 2 | authorities 2 | additionals 2 | …
+//  Question  name … | type 2 | class 2
+//  Answer    name … | type 2 | class 2 | time to live 4 | data length 2 | data …
 
 const HEADER = 12;
 const QUESTION_TAIL = 4;

@@ -1,8 +1,10 @@
 import { be16, txt } from "../bytes.ts";
 import type { LengthSite } from "../nodes.ts";
 
-//  Name     labels: length 1 | text …, up to a length of 0
-//  Pointer  1 bit, 1 bit | offset 14 bits, from the message's start: the name goes on there
+// Names in DNS and their compression: RFC 1035, 4.1.4.
+//
+//  Name     length 1 | text … | … | 0
+//  Pointer  3 2 bits, offset from the message's start 14: the name goes on there
 
 /** Labels and pointers of one name: pointers may form a ring. */
 const MOST_STEPS = 64;
@@ -58,8 +60,8 @@ const NAMES_IN = new Map<number, readonly [before: number, names: number]>([
 ]);
 
 /**
- * Every pointer of the message [base, end). It counts the bytes from the message's start to the name
- * that it leads to, so it follows an edit as a length does.
+ * Every pointer of the message [base, end). It counts the bytes from the message's start to the
+ * name that it leads to, so it follows an edit as a length does.
  */
 export function dnsPointers(f: Uint8Array, base: number, end: number): LengthSite[] {
   const found: LengthSite[] = [];

@@ -3,8 +3,11 @@ import { type Dissector, data, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | type 1 | version 2 | epoch 2 | sequence 6 | length 2 | record … |
-//      handshake:  | type 1 | length 3 | sequence 2 | offset 3 | fragment 3 | version 2 | random 32 |
+// Datagram Transport Layer Security: RFC 6347.
+//
+//  Record     type 1 | version 2 | epoch 2 | sequence 6 | length 2 | …
+//  Handshake  type 1 | length 3 | sequence 2 | offset 3 | fragment length 3 | …
+//  Hello      version 2 | random 32 | …
 
 const CONTENT = new Map([
   [20, "Change Cipher Spec"],

@@ -2,6 +2,8 @@ import { type Dissector, layer, push } from "../nodes.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
+// Cisco's negotiation of trunks, which has no public standard.
+
 const VERSION: readonly SpecRow[] = [["ver", "Version", 1]];
 
 const DTP_T = new Map([

@@ -3,10 +3,12 @@ import { type Dissector, data, type FrameNode, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | version 1 | type 1 | length 2 | body … |
-//      EAP:  | code 1 | id 1 | length 2 | type 1 | … |
-//      MKA:  | version 1 | priority 1 | flags : 4, length : 12 | SCI 8 | member 12 | number 4 |
-//            | algorithm 4 | CAK name … | further parameter sets, ICV … |
+// Access control: IEEE 802.1X, with the authentication of RFC 3748 (EAP).
+//
+//  Packet  version 1 | type 1 | length 2 | …
+//  EAP     code 1 | id 1 | length 2, all of it | type 1 | …
+//  MKA     version 1 | priority 1 | flags 4 bits, length 12 | SCI 8 | member 12 | number 4 |
+//          algorithm 4 | CAK name … | further parameter sets and ICV …
 
 const EAPOL_T: Names = ["EAP Packet", "Start", "Logoff", "Key", undefined, "MKA"];
 const EAP_PACKET = 0;

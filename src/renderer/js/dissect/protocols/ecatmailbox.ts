@@ -2,10 +2,12 @@ import { le16, type Names, named, nameOf } from "../bytes.ts";
 import { data, type FrameNode, field } from "../nodes.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  Mailbox  length 2, after the header | address 2 | channel 6 bits, priority 2 |
+// Mailboxes of EtherCAT slaves: IEC 61158, type 12. Least significant byte first.
+//
+//  Mailbox  length 2, behind the header | address 2 | priority 2 bits, channel 6 |
 //           reserved 1 bit, counter 3, type 4 | …
-//  CoE      number 9 bits, reserved 3, service 4 | SDO command 1 | index 2 | subindex 1 | data 4
-//  Words stand least significant byte first.
+//  CoE      service 4 bits, reserved 3, number 9 | …
+//  SDO      command 1 | index 2 | subindex 1 | data 4
 
 const HEADER = 6;
 const COE = 3;

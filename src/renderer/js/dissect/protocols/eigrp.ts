@@ -5,8 +5,10 @@ import { inetSum } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
-//  | version 1 | opcode 1 | checksum 2 | flags 4 | sequence 4 | acknowledge 4 | router 2 | AS 2 |
-//  | TLVs … |
+// Enhanced Interior Gateway Routing Protocol: RFC 7868.
+//
+//  version 1 | opcode 1 | checksum 2 | flags 4 | sequence 4 | acknowledge 4 | router 2 | AS 2 |
+//  TLVs …
 
 const HEADER_LEN = 4;
 

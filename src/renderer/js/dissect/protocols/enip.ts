@@ -4,10 +4,11 @@ import { asData, type Family } from "../sets.ts";
 import { bytesField, lnum, tfield } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
+// EtherNet/IP: ODVA's CIP Networks Library, volume 2. Least significant byte first.
+//
 //  Encapsulation  command 2 | length 2 | session 4 | status 4 | context 8 | options 4 | data …
 //  I/O            item count 2 | items …
 //  Item           type 2 | length 2 | data …
-//  All numbers are little-endian.
 
 const HEADER = 24;
 const ITEM_HEADER = 4;

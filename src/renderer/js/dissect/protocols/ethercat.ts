@@ -3,10 +3,11 @@ import { bits, type Dissector, data, type FrameNode, field, layer, lenOf, push }
 import { asData, type Family, sets } from "../sets.ts";
 import { bytesField, lnum } from "./fields.ts";
 
-//  Frame     length 11 bits | reserved 1 | type 4
-//  Datagram  command 1 | index 1 | slave 2 | offset 2 | length 11 bits … more 1 | interrupt 2
-//            data … | working counter 2
-//  Words stand least significant byte first.
+// EtherCAT: IEC 61158, type 12. Least significant byte first.
+//
+//  Frame     type 4 bits, reserved 1, length 11 | datagrams …
+//  Datagram  command 1 | index 1 | slave 2 | offset 2 | more 1 bit, flags 4, length 11 |
+//            interrupt 2 | data … | working counter 2
 
 const HEADER = 2;
 const DATAGRAM = 10;

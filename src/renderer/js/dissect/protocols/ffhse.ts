@@ -1,7 +1,10 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
-//  version 1 | options 1 | protocol 6 bits, type 2 | service 1 | address 4 | length 4, all of it | …
+// Foundation Fieldbus over high-speed Ethernet: IEC 61158, type 5.
+//
+//  version 1 | options 1 | protocol 6 bits, type 2 | service 1 | address 4 |
+//  length 4, all of it | …
 
 const ffhse = fixed(
   "ff",

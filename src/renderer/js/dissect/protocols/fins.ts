@@ -3,9 +3,11 @@ import { type Dissector, data, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  information control 1 | reserved 1 | gateways 1 | destination: network 1, node 1, unit 1 |
-//  source: the same | service 1 | command 2 | …
-//  Memory Area Read   area 1 | address 2, its bits 1 | items 2
+// OMRON's FINS, by its command reference manual (W227).
+//
+//  Message           control 1 | reserved 1 | gateways 1 | destination: network 1, node 1, unit 1 |
+//                    source: the same | service 1 | command 2 | …
+//  Memory Area Read  area 1 | address 2, its bits 1 | items 2
 
 const HEADER = 12;
 const READ_SIZE = 18;

@@ -1,6 +1,8 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// Cisco's load balancing between gateways, which has no public standard.
+
 const glbp = fixed(
   "glbp",
   "Gateway Load Balancing Protocol",

@@ -3,8 +3,11 @@ import { type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  version 1 | message type 1 | message ID 1 | status 1 | sequence 2 | length 2, all of it | …
-//  Session Initiate   master type 1 | inactivity close timer 4
+// HART over IP: the HART specification of the FieldComm Group.
+//
+//  Message           version 1 | message type 1 | message ID 1 | status 1 | sequence 2 |
+//                    length 2, all of it | …
+//  Session Initiate  master type 1 | inactivity close timer 4
 
 const HEADER = 8;
 const INITIATE = 0;

@@ -1,7 +1,9 @@
 import type { Family } from "../sets.ts";
 import { fixed, type SpecRow } from "./rows.ts";
 
-//  | version 1 | type 2, little-endian | fragmentation 2, from version 1 on | message … |
+// HomePlug AV: IEEE 1901. Least significant byte first.
+//
+//  version 1 | type 2 | from version 1 on: fragmentation 2 | message …
 
 const HPAV_MM = new Map([
   [0x0014, "CC_DISCOVER_LIST.REQ"],

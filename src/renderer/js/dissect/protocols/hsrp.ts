@@ -3,6 +3,8 @@ import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { fixed, type SpecRow } from "./rows.ts";
 
+// Cisco's Hot Standby Router Protocol: RFC 2281. Its version 2 has no public standard.
+
 const HSRP_OP: Names = ["Hello", "Coup", "Resign", "Advertise"];
 
 const HSRP_ST = new Map([

@@ -11,10 +11,10 @@ import {
 } from "../nodes.ts";
 import { type Family, nests, sets } from "../sets.ts";
 
-// Two ways to send every frame over two networks at once, from the same standard.
+// Two ways to send every frame over two networks at once: IEC 62439-3.
 //
 //  HSR  path 4 bits, size 12 | sequence 2 | type 2 | payload …
-//  PRP  … payload | sequence 2 | LAN 4 bits, size 12 | suffix 2
+//  PRP  payload … | sequence 2 | LAN 4 bits, size 12 | suffix 2
 
 const HSR_TAG = 6;
 const PRP_TRAILER = 6;
@@ -26,7 +26,7 @@ const FIRST_TYPE = 0x0600;
 
 const pathText = (path: number) => `${path} (LAN ${path % 2 ? "B" : "A"})`;
 
-/** The size in the word at `at`, which counts the frame's bytes from `from` on, or up to the trailer's end. */
+/** The size in the word at `at`, which counts the bytes from `from` on. */
 function size(f: Uint8Array, at: number, from: number): FrameNode {
   const made = bits(f, "lsdu", "LSDU size", at, 2, 0, 12);
   return lenOf(made, "be16", from, from + (be16(f, at) & SIZE), { mask: SIZE });

@@ -1,6 +1,8 @@
 import type { Family } from "../sets.ts";
 import { textProto } from "./textproto.ts";
 
+// Hypertext Transfer Protocol, version 1.1: RFC 9112.
+
 export const http = textProto(
   "http",
   "Hypertext Transfer Protocol",

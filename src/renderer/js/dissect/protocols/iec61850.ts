@@ -3,7 +3,9 @@ import { be16, be24, be32, hex, hexOf } from "../bytes.ts";
 import { type Dissector, data, field, layer, lenOf, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 
-//  APPID 2 | length 2, these eight bytes included | reserved 2 | reserved 2 | PDU in BER …
+// Substation messages: GOOSE by IEC 61850-8-1, sampled values by IEC 61850-9-2.
+//
+//  APPID 2 | length 2, all of it | reserved 2 | reserved 2 | PDU in BER …
 
 const HEADER = 8;
 const SAMPLE = 8;

@@ -5,10 +5,12 @@ import { asData, type Family, type IpDissector } from "../sets.ts";
 import { inetSum } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | type 1 | response time 1 | checksum 2 | group 4 |
-//      a version 3 query goes on:  | S : 1, QRV : 3 | QQIC 1 | sources 2 | source 4 … |
-//  | 0x22 | reserved 1 | checksum 2 | reserved 2 | records 2 |                 version 3 report
-//      | type 1 | words of aux data 1 | sources 2 | group 4 | source 4 … | aux data |   a record
+// Internet Group Management Protocol: RFC 2236, its version 3 RFC 3376.
+//
+//  Message    type 1 | response time 1 | checksum 2 | group 4 | …
+//  Query 3    … | reserved 4 bits, S 1, robustness 3 | interval 1 | sources 2 | source 4 …
+//  Report 3   type 1 | reserved 1 | checksum 2 | reserved 2 | records 2 | …
+//  Record     type 1 | words of further data 1 | sources 2 | group 4 | source 4 … | further data …
 
 const IGMP_T = new Map([
   [0x11, "Membership Query"],

@@ -3,8 +3,10 @@ import { type Dissector, field, layer, push } from "../nodes.ts";
 import { asData, type Family, type MoreEntries } from "../sets.ts";
 import { fixed, readSpec, type SpecRow } from "./rows.ts";
 
-//  | SPI 4 | sequence 4 | protected …, check value |                                        ESP
-//  | next 1 | words - 2 1 | reserved 2 | SPI 4 | sequence 4 | check value … |               AH
+// ESP: RFC 4303. The Authentication Header: RFC 4302.
+//
+//  ESP  SPI 4 | sequence 4 | protected …
+//  AH   next 1 | words less two 1 | reserved 2 | SPI 4 | sequence 4 | check value …
 
 const SPI = ["spi"];
 

@@ -1,6 +1,8 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// Cisco Service-Level Assurance Protocol: RFC 6812.
+//
 //  version 1 | reserved 1 | length 2 | sequence 4 | …
 
 const ipsla = fixed(

@@ -14,12 +14,13 @@ import { asData, type Family } from "../sets.ts";
 import { crcField, lnum } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-// Recorded telemetry of chapter 10, sent in datagrams; all numbers are little-endian.
+// Recorded telemetry: IRIG 106, chapter 10, with messages of MIL-STD-1553. Least significant byte
+// first.
 //
 //  Transfer  version and type 1 | sequence 3
-//  Packet    24 bytes (PACKET, checksum 2) | body …
-//  1553      18 bytes (MESSAGE) | receive: command 2, data …, status 2
-//                               | transmit: command 2, status 2, data …
+//  Packet    header 24 (PACKET and a checksum) | body …
+//  1553      header 18 (MESSAGE) | to a terminal: command 2, data …, status 2
+//                                | from one: command 2, status 2, data …
 
 const TRANSFER_HEADER = 4;
 const PACKET_HEADER = 24;

@@ -14,9 +14,11 @@ import type { Family } from "../sets.ts";
 import { esp } from "./ipsec.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | initiator 8 | responder 8 | next payload 1 | version 1 | exchange 1 | flags 1 | message 4
-//  | length 4 |
-//      | next payload 1 | critical : 1, reserved : 7 | length 2 | … |          each payload
+// Key exchange: RFC 2408, its version 2 RFC 7296, in UDP RFC 3948.
+//
+//  Message  initiator 8 | responder 8 | next payload 1 | version 1 | exchange 1 | flags 1 |
+//           message 4 | length 4, all of it | payloads …
+//  Payload  next payload 1 | critical 1 bit, reserved 7 | length 2, all of it | …
 
 const IKE_X = new Map([
   [2, "Identity Protection (Main Mode)"],

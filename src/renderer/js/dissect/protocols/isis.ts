@@ -3,6 +3,8 @@ import { type Dissector, data, layer, push } from "../nodes.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
+// Intermediate System to Intermediate System: ISO/IEC 10589.
+
 const PDU = new Map([
   [15, "L1 HELLO"],
   [16, "L2 HELLO"],

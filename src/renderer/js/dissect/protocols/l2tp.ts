@@ -3,7 +3,10 @@ import { data, layer, push } from "../nodes.ts";
 import { type Family, type IpDissector, sets } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | session 4 | cookie 4 | Ethernet frame … |     session 0: a control message
+// Layer 2 Tunneling Protocol, version 3: RFC 3931.
+//
+//  Data     session 4 | cookie 4 | Ethernet frame …
+//  Control  0 (in 4 bytes) | message …
 
 const SESSION: readonly SpecRow[] = [["sid", "Session ID", 4]];
 const COOKIE: readonly SpecRow[] = [["cookie", "Cookie", 4, "bytes"]];

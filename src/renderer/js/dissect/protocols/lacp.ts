@@ -3,7 +3,9 @@ import { type Dissector, data, type FrameNode, field, layer, push } from "../nod
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecBits, type SpecRow } from "./rows.ts";
 
-//  | subtype 1 | version 1 | actor 20 | partner 20 | collector 16 | terminator 2 | reserved 50 |
+// Link Aggregation Control Protocol: IEEE 802.1AX.
+//
+//  subtype 1 | version 1 | actor 20 | partner 20 | collector 16 | terminator 2 | reserved 50
 
 const LACP = 1;
 const OTHERS = new Map([

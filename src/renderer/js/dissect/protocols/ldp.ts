@@ -2,7 +2,9 @@ import type { Names } from "../bytes.ts";
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
-//  version 2 | length 2 | router 4 | label space 2 | message: type 2 | length 2 | ID 4 | …
+// Label Distribution Protocol: RFC 5036.
+//
+//  version 2 | length 2 | router 4 | label space 2 | message: type 2, length 2, ID 4, …
 
 const MESSAGE: Names = new Map([
   [0x0100, "Hello Message"],

@@ -10,7 +10,10 @@ import { stp } from "./stp.ts";
 import { udld } from "./udld.ts";
 import { vtp } from "./vtp.ts";
 
-//  | DSAP 1 | SSAP 1 | control 1 or 2 |   and with SNAP: | organization 3 | protocol 2 |
+// Logical Link Control: IEEE 802.2, with the protocol numbers of IEEE 802 (SNAP).
+//
+//  LLC   DSAP 1 | SSAP 1 | control 1 or 2 | …
+//  SNAP  organization 3 | protocol 2 | …
 
 const SAP = new Map([
   [0x42, "Spanning Tree BPDU"],

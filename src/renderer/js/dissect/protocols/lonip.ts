@@ -2,6 +2,8 @@ import type { Names } from "../bytes.ts";
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// LonWorks over IP: ISO/IEC 14908-4 (CTA-852).
+//
 //  length 2, all of it | version 1 | type 1 | extended header 1 | flags 1 | vendor 2 | session 4 |
 //  sequence 4 | time 4 | …
 

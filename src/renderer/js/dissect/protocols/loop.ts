@@ -1,7 +1,9 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
-//  | skip count 2 | function 2 | receipt number 2 | data … |   all little-endian
+// Ethernet loopback: the Ethernet specification 2.0, chapter 8. Least significant byte first.
+//
+//  skip count 2 | function 2 | receipt number 2 | data …
 
 const LOOP_FUNCTION = new Map([
   [1, "Reply"],

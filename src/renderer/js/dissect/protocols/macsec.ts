@@ -3,8 +3,10 @@ import { type Dissector, data, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | TCI : 6, AN : 2 | short length 1 | packet number 4 | SCI 8, with the SC bit |
-//  | secured data … | ICV 16 |
+// MAC security: IEEE 802.1AE.
+//
+//  flags 6 bits, association 2 | reserved 2 bits, short length 6 | packet number 4 |
+//  with the SC flag: SCI 8 | secured data … | check value 16
 
 const TAG: readonly SpecRow[] = [
   [

@@ -1,7 +1,9 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
-//  flags 1 | session 2 | security 1 | counter 4 | nodes, if the flags say so | …   little-endian
+// Matter's message header: the Matter Core Specification. Least significant byte first.
+//
+//  flags 1 | session 2 | security 1 | counter 4 | if the flags say so: nodes … | …
 
 const matter = fixed(
   "matter",

@@ -3,8 +3,12 @@ import { type Dissector, data, type FrameNode, field, layer, push } from "../nod
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  0x68 | length 1 | length 1 | 0x68 | control 1 | address 1 | information 1 | data … | sum 1 | 0x16
-//  Both lengths count, and the sum covers, what stands between the second 0x68 and the sum.
+// Meter-Bus: EN 13757-2.
+//
+//  0x68 | length 1 | length 1 | 0x68 | control 1 | address 1 | information 1 | data … |
+//  sum 1 | 0x16
+//
+// Both lengths count, and the sum covers, what stands between the second 0x68 and the sum.
 
 const LONG_FRAME = 0x68;
 const STOP = 0x16;

@@ -12,10 +12,14 @@ import {
 import { asData, type Family } from "../sets.ts";
 import { osiTransport, TPKT_HEADER } from "./tpkt.ts";
 
-//  TPKT | COTP | session: type 1 | length 1 or 0xff and 2 | parameters: code 1, length, value …
-//  | presentation and association, in BER | MMS PDU
-//  A connection's session header has the rest in its last parameter. Data follows two session
-//  headers without parameters, the first of which only gives tokens.
+// Manufacturing Message Specification: ISO 9506, over the OSI session of ISO 8327-1.
+//
+//  Message    TPKT 4 | COTP … | session … | presentation and association, in BER … | MMS PDU …
+//  Session    type 1 | length 1, or 0xff and length 2 | parameters …
+//  Parameter  code 1 | length 1 | value …
+//
+// A connection's session header has the rest in its last parameter. Data follows two session
+// headers without parameters, the first of which only gives tokens.
 
 const CONNECT = 13;
 const ACCEPT = 14;

@@ -2,8 +2,10 @@ import { be16, type Names, nameOf } from "../bytes.ts";
 import { type Dissector, data, field, layer, lenOf, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 
-//  transaction 2 | protocol 2 | length 2, from here on | unit 1 | function code 1
-//  Codes 1 to 6: address 2 | count or value 2, but for the answers to codes 1 to 4
+// Modbus over TCP: the Modbus Messaging on TCP/IP Implementation Guide.
+//
+//  Message       transaction 2 | protocol 2 | length 2 | unit 1 | function code 1 | …
+//  Codes 1 to 6  address 2 | count or value 2, but for the answers to codes 1 to 4
 
 const HEADER = 7;
 const COUNTED_FROM = 6;

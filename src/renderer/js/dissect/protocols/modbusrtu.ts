@@ -5,7 +5,9 @@ import { crcModbus } from "./crc16.ts";
 import { crcField } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  unit 1 | function 1 | reference 2 | count 2 | … | CRC 2, little-endian
+// Modbus as on serial lines, in TCP: the Modbus over Serial Line Specification.
+//
+//  unit 1 | function 1 | reference 2 | count 2 | … | CRC 2, least significant byte first
 
 const CRC = 2;
 const SHORTEST = 4;
@@ -55,7 +57,7 @@ function isMessage(f: Uint8Array, at: number, end: number): boolean {
 const TCP_HEADER = 6;
 const TCP_PORT = 502;
 
-/** Whether messages with the header that Modbus has over TCP fill the region: many devices send them. */
+/** Whether the region is messages with the header that Modbus has over TCP: many devices send them. */
 function haveHeaders(f: Uint8Array, at: number, end: number): boolean {
   let o = at;
   while (o + TCP_HEADER < end && be16(f, o + 2) === 0 && be16(f, o + 4) > 2) {

@@ -3,8 +3,9 @@ import { type Dissector, field, layer, lenOf, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  length 1, all of it | type 1 | …
-//  A first byte of 1 is followed by a length of 2.
+// MQTT for Sensor Networks, version 1.2.
+//
+//  length 1, all of it, or 1 and length 2 | type 1 | …
 
 const LONG = 1;
 const CONNECT = 0x04;

@@ -3,7 +3,10 @@ import { BYTES, type Dissector, type FrameNode, field, layer, push } from "../no
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  version 2 | blocks: type 1 | length 1 | value …, up to one of type 0
+// Media Redundancy Protocol: IEC 62439-2.
+//
+//  Frame  version 2 | blocks …, up to one of type 0
+//  Block  type 1 | length 1 | value …
 
 const END = 0;
 const TEST = 2;

@@ -3,8 +3,10 @@ import { type Dissector, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | transaction 2 | flags 2 | questions 2 | answers 2 | authorities 2 | additional 2 |
-//  | 32 | name 32 | 0 | type 2 | class 2 | …
+// NetBIOS names: RFC 1002.
+//
+//  transaction 2 | flags 2 | questions 2 | answers 2 | authorities 2 | additional 2 |
+//  32 | name 32 | 0 | type 2 | class 2 | …
 
 const NBNS_OP = new Map([
   [0, "Name query"],

@@ -13,11 +13,13 @@ import type { Family } from "../sets.ts";
 import { bytesField } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
+// NetFlow 9: RFC 3954. IPFIX: RFC 7011.
+//
 //  NetFlow 9  version 2 | count 2 | uptime 4 | seconds 4 | sequence 4 | source 4 | sets …
 //  IPFIX      version 2 | length 2, all of it | seconds 4 | sequence 4 | domain 4 | sets …
 //  Set        ID 2 | length 2, all of it | records …
-//  Template   ID 2 | field count 2 | fields: type 2 | length 2 | IPFIX: an enterprise 4, if its
-//             type has the top bit set
+//  Template   ID 2 | field count 2 | fields …
+//  Field      type 2 | length 2 | in IPFIX, if the type's top bit is set: enterprise 4
 
 const IPFIX = 10;
 const IPFIX_HEADER = 16;

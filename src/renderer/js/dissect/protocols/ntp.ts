@@ -2,8 +2,11 @@ import { be32, hex, type Names, named, nameOf, printable, txt } from "../bytes.t
 import { BYTES, bits, type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 
-//  flags 1 | stratum 1 | poll 1 | precision 1 | root delay 4 | root dispersion 4 | reference 4
-//  four timestamps of 8: seconds since 1900 and their fraction | extensions …
+// Network Time Protocol: RFC 5905.
+//
+//  Message    leap 2 bits, version 3, mode 3 | stratum 1 | poll 1 | precision 1 | root delay 4 |
+//             root dispersion 4 | reference 4 | four timestamps 8 … | extensions …
+//  Timestamp  seconds since 1900 4 | their fraction 4
 
 const MESSAGE = 48;
 /** 1970 in seconds since 1900. */

@@ -1,6 +1,8 @@
 import { internetChecksum } from "../../../../core/shared/frame/checksum.ts";
 import { checked, type FrameNode } from "../nodes.ts";
 
+// Checksums of senders that take an odd last byte in their own way.
+
 /**
  * The Internet checksum of [from, to), the word at `skipAt` counted as zero, as senders make it who
  * do not take an odd last byte as a word's high byte: `lastWord` answers the word they make of it.

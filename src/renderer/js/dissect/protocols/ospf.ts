@@ -4,9 +4,11 @@ import { checked, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family, IpDissector, PseudoHeader } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | version 1 | type 1 | length 2 | router 4 | area 4 | checksum 2 |
-//      version 2:  | authentication type 2 | authentication 8 |
-//      version 3:  | instance 1 | reserved 1 |
+// Open Shortest Path First: version 2 by RFC 2328, version 3 by RFC 5340.
+//
+//  Packet     version 1 | type 1 | length 2, all of it | router 4 | area 4 | checksum 2 | …
+//  Version 2  authentication type 2 | authentication 8 | …
+//  Version 3  instance 1 | reserved 1 | …
 
 const OSPF_T: Names = [
   undefined,
@@ -74,7 +76,7 @@ function checksum(f: Uint8Array, at: number, end: number): FrameNode {
   return checked("checksum", "Checksum", f, ck, whole, compute);
 }
 
-/** The checksum of a version 3 packet, which covers the addresses, too. It is shown without a verdict. */
+/** The checksum of a version 3 packet, which covers the addresses, too; shown without a verdict. */
 function v3Checksum(f: Uint8Array, at: number, end: number, pseudo: PseudoHeader): FrameNode {
   const ck = at + CHECKSUM_AT;
   const made = field("checksum", "Checksum", hex(be16(f, ck), 4), ck, 2);

@@ -3,7 +3,10 @@ import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { fixed, type SpecRow } from "./rows.ts";
 
-//  version 1 | response 1 bit, opcode 7 | a request: reserved 2 | lifetime 4 | client 16 | …
+// Port Control Protocol: RFC 6887.
+//
+//  Message  version 1 | response 1 bit, opcode 7 | …
+//  Request  reserved 2 | lifetime 4 | client 16 | …
 
 const RESPONSE = 0x80;
 const OPCODE: Names = ["ANNOUNCE", "MAP", "PEER"];

@@ -4,7 +4,9 @@ import { bits, checked, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family, type IpDissector } from "../sets.ts";
 import { tlvs } from "./tlvs.ts";
 
-//  | version : 4, type : 4 | reserved 1 | checksum 2 | options or message … |
+// Protocol Independent Multicast: RFC 7761.
+//
+//  version 4 bits, type 4 | reserved 1 | checksum 2 | options or message …
 
 const PIM_T: Names = [
   "Hello",

@@ -3,6 +3,8 @@ import { data, field, layer, push } from "../nodes.ts";
 import type { Family, FrameIdDissector } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
+// Alarms of PROFINET: IEC 61158, type 10.
+//
 //  frame ID 2 | destination 2 | source 2 | version 4 bits, type 4 | flags 1 | sent 2 |
 //  acknowledged 2 | length 2 | …
 

@@ -3,9 +3,11 @@ import { type Dissector, data, type FrameNode, field, layer, lenOf, push } from 
 import { asData, type Family } from "../sets.ts";
 import { bytesField, lnum } from "./fields.ts";
 
-//  message type 1 | destination 1 | source 1
-//  SoC         | 1 | flags 2 | net time 8 | relative time 8
-//  PReq, PRes  | 1 | flags 2 | PDO version 1 | 1 | size 2 | payload …
+// Ethernet POWERLINK: IEC 61158, type 13. Least significant byte first.
+//
+//  Frame       message type 1 | destination 1 | source 1 | …
+//  SoC         reserved 1 | flags 2 | net time 8 | relative time 8
+//  PReq, PRes  reserved 1 | flags 2 | PDO version 1 | reserved 1 | size 2 | payload …
 
 const HEADER = 3;
 const SOC = 1;

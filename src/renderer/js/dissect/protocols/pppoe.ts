@@ -4,9 +4,12 @@ import { asData, type Family, sets } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
-//  | version : 4, type : 4 | code 1 | session 2 | length 2 |
-//      discovery:  | tags … |
-//      session:    | protocol 2 | datagram, or: code 1 | identifier 1 | length 2 | options … |
+// PPP over Ethernet: RFC 2516. PPP: RFC 1661, for IP RFC 1332.
+//
+//  Packet     version 4 bits, type 4 | code 1 | session 2 | length 2 | …
+//  Discovery  tags …
+//  Session    protocol 2 | datagram or control message …
+//  Control    code 1 | identifier 1 | length 2, all of it | options …
 
 const PPPOE_CODE = new Map([
   [0x00, "Session Data"],

@@ -4,10 +4,13 @@ import { paddedEdit } from "../padded.ts";
 import { asData, type Family } from "../sets.ts";
 import { bytesField, tfield } from "./fields.ts";
 
+// PROFINET: IEC 61158, type 10.
+//
 //  DCP    frame ID 2 | service 1 | type 1 | transaction 4 | delay 2 | length 2 | blocks …
 //  Block  option 1 | suboption 1 | length 2 | value … | a byte that makes it even
-//         A request to get values only lists options and suboptions.
 //  RT     frame ID 2 | cyclic data … | cycle counter 2 | data status 1 | transfer status 1
+//
+// A request to get values only lists options and suboptions.
 
 const DCP_HEADER = 12;
 const BLOCK_HEADER = 4;

@@ -3,8 +3,12 @@ import { BYTES, bits, type FrameNode, field, layer, lenOf, push } from "../nodes
 import type { Family, FrameIdDissector } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  frame ID 2 | reserved 12 | sequence 2 | reserved 2 | delay 4 | blocks …
-//  Block  type 7 bits, length 9, of the value | value …, up to one of type 0
+// The clocks of PROFINET: IEC 61158, type 10.
+//
+//  Frame  frame ID 2 | reserved 12 | sequence 2 | reserved 2 | delay 4 | blocks …
+//  Block  type 7 bits, length 9 | value …
+//
+// The last block is one of type 0.
 
 const LENGTH = 0x1ff;
 const END = 0;

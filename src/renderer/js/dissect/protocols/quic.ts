@@ -2,9 +2,12 @@ import { be16, be32, be64, hex, hexOf, type Names, named, nameOf } from "../byte
 import { BYTES, bits, type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 
-//  | 1 : 1, fixed : 1, type : 2, … | version 4 | n 1 | destination ID n | n 1 | source ID n |
-//      Initial:  | token's length, varint | token … |
-//  | length, varint | packet number and payload, protected … |
+// QUIC: RFC 9000, its version 2 RFC 9369.
+//
+//  Long header  1 1 bit, fixed 1, type 2, … 4 | version 4 | destination: length 1, ID … |
+//               source: length 1, ID … | …
+//  Initial      token's length 1 to 8 | token … | …
+//  Packet       length 1 to 8 | packet number and payload, protected …
 
 const TYPES: Names = ["Initial", "0-RTT", "Handshake", "Retry"];
 const INITIAL = 0;

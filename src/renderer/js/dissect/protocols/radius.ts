@@ -4,7 +4,9 @@ import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
-//  | code 1 | identifier 1 | length 2 | authenticator 16 | attributes … |
+// RADIUS: RFC 2865.
+//
+//  code 1 | identifier 1 | length 2, all of it | authenticator 16 | attributes …
 
 const RAD_C = new Map([
   [1, "Access-Request"],

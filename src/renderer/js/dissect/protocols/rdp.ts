@@ -5,8 +5,12 @@ import { tfield } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { CONNECT_REQUEST, cotpType, osiTransport, TPKT_HEADER, TPKT_VERSION } from "./tpkt.ts";
 
-//  TPKT | COTP connect request, its 7 bytes | cookie … CR LF | type 1 | flags 1 | length 2 |
-//  protocols 4, the last two least significant byte first
+// Remote Desktop Protocol: [MS-RDPBCGR], 2.2.1.1.
+//
+//  TPKT 4 | COTP connect request 7 | cookie …, CR and LF | type 1 | flags 1 | length 2 |
+//  protocols 4
+//
+// The last two stand least significant byte first.
 
 const REQUEST_AT = 11;
 const NEGOTIATION = 1;

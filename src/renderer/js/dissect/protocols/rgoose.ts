@@ -3,8 +3,10 @@ import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { fixed, type SpecRow } from "./rows.ts";
 
-//  CLTP 2, if present | session 1 | length 1 | 0x80 | length 1 | length 4 | number 4 | version 2 |
-//  key's time 4 | next key 2 | key 4 | vector's length 1 | vector … | payload length 4 | …
+// GOOSE and sampled values over IP: IEC TR 61850-90-5.
+//
+//  perhaps CLTP 2 | session 1 | length 1 | 0x80 | length 1 | length 4 | number 4 | version 2 |
+//  key's time 4 | next key 2 | key 4 | length 1 | vector … | length 4 | payload …
 
 const CLTP_LENGTH = 0x01;
 const CLTP_UNIT_DATA = 0x40;

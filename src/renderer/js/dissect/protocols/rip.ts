@@ -3,9 +3,11 @@ import { type Dissector, type FrameNode, field, layer, push } from "../nodes.ts"
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | command 1 | version 1 | reserved 2 | entry 20 … |
-//      RIP:    | family 2 | tag 2 | address 4 | mask 4 | next hop 4 | metric 4 |
-//      RIPng:  | prefix 16 | tag 2 | prefix length 1 | metric 1 |
+// Routing Information Protocol: RFC 2453. RIPng: RFC 2080.
+//
+//  Message      command 1 | version 1 | reserved 2 | entries …
+//  RIP entry    family 2 | tag 2 | address 4 | mask 4 | next hop 4 | metric 4
+//  RIPng entry  prefix 16 | tag 2 | prefix length 1 | metric 1
 
 const COMMANDS: Names = [undefined, "Request", "Response"];
 const REQUEST = 1;

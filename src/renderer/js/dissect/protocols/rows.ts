@@ -16,6 +16,15 @@ import {
 import { timeField } from "../seconds.ts";
 import { bytesField, tfield } from "./fields.ts";
 
+// Every protocol's file names its standard, and many draw their layout:
+//
+//  Message  type 1 | flags 4 bits, number 12 | length 2, all of it | text …
+//
+// The fields stand in the order of their bytes, each with its size: in bytes, or in bits for those
+// that share bytes, which have commas between them and the highest bits first. "…" is as much as a
+// length says, or the rest. A length counts what follows it, if nothing else is said. A picture of
+// several parts names each at the start of its line.
+
 /**
  * How a row of a header's layout is shown: `u` and `le` a number, `hex` and `lehex` the same in
  * hexadecimal, `bits` nothing but the fields packed in it, `cstr` text up to a zero byte, or a

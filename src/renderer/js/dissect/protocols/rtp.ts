@@ -2,7 +2,9 @@ import { be16, be32, hex, type Names, named } from "../bytes.ts";
 import { bits, type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 
-//  version 2 bits | padding 1 | extension 1 | sources 4 | marker 1 | payload type 7 | sequence 2
+// Real-time Transport Protocol: RFC 3550.
+//
+//  version 2 bits, padding 1, extension 1, sources 4 | marker 1 bit, payload type 7 | sequence 2 |
 //  timestamp 4 | source 4 | contributing sources … | payload …
 
 const HEADER = 12;

@@ -1,8 +1,10 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// Sercos III: IEC 61158, type 19.
+//
 //  channel 1 bit, type 1, cycle count valid 1, reserved 1, number 4 |
-//  switching 1 bit, cycle count 3, phase 4 | CRC 4, little-endian | …
+//  switching 1 bit, cycle count 3, phase 4 | CRC 4, least significant byte first | …
 
 const ACKNOWLEDGE = 0x40;
 

@@ -3,9 +3,11 @@ import { type Dissector, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  subheader 2 | network 1 | controller 1 | module 2 | station 1 | length 2, from here on |
-//  Request: timer 2 | command 2 | subcommand 2 | device 3 | code 1 | points 2 | …
-//  Words stand least significant byte first, but for the subheader.
+// Seamless Message Protocol: the SLMP specification of the CC-Link Partner Association. Least
+// significant byte first, but for the subheader.
+//
+//  Message  subheader 2 | network 1 | controller 1 | module 2 | station 1 | length 2 | …
+//  Request  timer 2 | command 2 | subcommand 2 | device 3 | code 1 | points 2 | …
 
 const REQUEST = 0x5000;
 const LENGTH_AT = 7;

@@ -3,8 +3,12 @@ import { hex, type Names, nameOf } from "../bytes.ts";
 import { type Dissector, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 
-//  v1, v2c   version | community | PDU
-//  v3        version | global data | security parameters | scoped PDU, encrypted or not
+// Simple Network Management Protocol: version 1 by RFC 1157, 2c by RFC 3416, 3 by RFC 3412.
+//
+//  1, 2c  version | community | PDU
+//  3      version | global data | security parameters | scoped PDU, encrypted or not
+//
+// All parts are elements in BER.
 
 const SNMP_PDU: Names = new Map([
   [0xa0, "get-request"],

@@ -13,12 +13,15 @@ import { asData, type Family } from "../sets.ts";
 import { bytesField } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  Message     service 2 | method 2 | length 4, from here on | client 2 | session 2 |
-//              protocol version 1 | interface version 1 | type 1 | return code 1 | payload …
-//  Discovery   flags 1 | reserved 3 | entries' length 4 | entries … | options' length 4 | options …
-//  Entry       type 1 | first options 1, 1 | their numbers 4 bits each | service 2 | instance 2 |
-//              major version 1 | TTL 3 | minor version 4, or reserved 12 bits, counter 4, group 2
-//  Option      length 2, from the byte after the type on | type 1 | reserved 1 | …
+// SOME/IP and its service discovery: the AUTOSAR protocol specifications 696 and 802.
+//
+//  Message    service 2 | method 2 | length 4 | client 2 | session 2 | protocol version 1 |
+//             interface version 1 | type 1 | return code 1 | payload …
+//  Discovery  flags 1 | reserved 3 | length 4 | entries … | length 4 | options …
+//  Entry      type 1 | first options 1, 1 | their numbers 4 bits, 4 | service 2 | instance 2 |
+//             major version 1 | time to live 3 | minor version 4, or reserved 12 bits, counter 4,
+//             group 16
+//  Option     length 2, from the byte behind the type on | type 1 | reserved 1 | …
 
 const HEADER = 16;
 const COUNTED_FROM = 8;

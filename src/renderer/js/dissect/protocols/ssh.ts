@@ -5,10 +5,12 @@ import { bytesField, tfield } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { textLines } from "./textlines.ts";
 
-//  Greeting  "SSH-" … CR LF
-//  Packet    length 4, from here on | padding length 1 | message 1 | … | padding
-//  Key exchange, from the message on: cookie 16 | ten lists of names: length 4 | text … |
-//            first packet follows 1 | reserved 4
+// Secure Shell: RFC 4253.
+//
+//  Greeting      "SSH-" | text …, CR and LF
+//  Packet        length 4 | padding length 1 | message 1 | … | padding …
+//  Key exchange  cookie 16 | ten lists of names: length 4, text … | first packet follows 1 |
+//                reserved 4
 
 const KEY_EXCHANGE = 20;
 /** No packet is longer. Once the keys are in use, the length is encrypted like all else. */

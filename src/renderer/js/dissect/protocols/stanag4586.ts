@@ -1,6 +1,8 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// The message wrapper of STANAG 4586.
+//
 //  reserved 2 | length 2 | source 4 | destination 4 | type 2 | properties 2 | …
 
 const stanag = fixed(

@@ -3,10 +3,12 @@ import { type Dissector, data, layer, push } from "../nodes.ts";
 import { asData } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | protocol 2 | version 1 | type 1 | flags 1 | root 8 | cost 4 | bridge 8 | port 2 | age 2
-//  | max age 2 | hello 2 | forward delay 2 |                                 35 bytes, STP
-//  | version 1 length 1 |                                                    RSTP
-//  | version 3 length 2 | format 1 | name 32 | revision 2 | digest 16 | internal cost 4 | …   MSTP
+// Spanning trees: IEEE 802.1D, multiple ones IEEE 802.1Q.
+//
+//  STP   protocol 2 | version 1 | type 1 | flags 1 | root 8 | cost 4 | bridge 8 | port 2 | age 2 |
+//        max age 2 | hello 2 | forward delay 2 | …
+//  RSTP  … | version 1 length 1 | …
+//  MSTP  … | version 3 length 2 | format 1 | name 32 | revision 2 | digest 16 | internal cost 4 | …
 
 const VERSION_SHORT: Names = ["STP", undefined, "RSTP", "MSTP"];
 const VERSION: Names = [

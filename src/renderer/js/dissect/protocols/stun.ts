@@ -4,7 +4,9 @@ import type { Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
-//  | type 2 | length 2 | cookie 4 | transaction 12 | attributes, each padded to 4 bytes … |
+// STUN: RFC 8489. The channels of TURN: RFC 8656.
+//
+//  type 2 | length 2 | cookie 4 | transaction 12 | attributes, each padded to 4 bytes …
 
 const STUN_T = new Map([
   [0x0001, "Binding Request"],

@@ -5,6 +5,8 @@ import { crcCcitt } from "./crc16.ts";
 import { crcField } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
+// Synchrophasors: IEEE C37.118.2.
+//
 //  0xaa | reserved 1 bit, type 3, version 4 | size 2, all of it | ID 2 | seconds 4 | fraction 4 |
 //  data … | CRC 2
 

@@ -10,8 +10,11 @@ import {
 import type { Family } from "../sets.ts";
 import { tfield } from "./fields.ts";
 
-//  "<" priority in one to three digits ">" message …
-//  The priority is the facility times 8 and the severity.
+// Syslog: RFC 3164.
+//
+//  "<" | priority, one to three digits … | ">" | message …
+//
+// The priority is the facility times 8 and the severity.
 
 const FACILITY: Names = [
   "kernel",

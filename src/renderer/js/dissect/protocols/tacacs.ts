@@ -2,6 +2,8 @@ import { type Names, nameOf } from "../bytes.ts";
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// TACACS+: RFC 8907.
+
 const TAC_T: Names = [undefined, "Authentication", "Authorization", "Accounting"];
 
 function title(f: Uint8Array, at: number): string {

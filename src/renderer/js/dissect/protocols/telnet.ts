@@ -2,6 +2,8 @@ import { hex, nameOf, txt } from "../bytes.ts";
 import { type Dissector, type FrameNode, field, layer, push, textEdit } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 
+// Telnet: RFC 854.
+
 const IAC = 255;
 const SUBOPTION = 250;
 

@@ -4,7 +4,8 @@ import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 import { textLines } from "./textlines.ts";
 
-// Services whose whole message is a few lines or one piece of text, and the time as one number.
+// Services whose whole message is a few lines or one piece of text, and the time as one number: RFC
+// 862 to 864, 867 and 868, and those of mail, files, printing and discovery.
 
 const LINE_END = /\r?\n$/;
 

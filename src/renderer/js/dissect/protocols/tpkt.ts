@@ -1,8 +1,10 @@
 import { be16, hex, type Names, nameOf } from "../bytes.ts";
 import { type DissectionContext, type FrameNode, field, layer, lenOf, push } from "../nodes.ts";
 
-//  TPKT  version 1 | reserved 1 | length 2, all of it
-//  COTP  length 1, from here on | PDU type 1 | …
+// OSI transport in TCP: RFC 1006 and ISO 8073.
+//
+//  TPKT  version 1 | reserved 1 | length 2, all of it | …
+//  COTP  length 1 | PDU type 1 | …
 
 export const TPKT_VERSION = 3;
 export const TPKT_HEADER = 4;

@@ -2,6 +2,8 @@ import { type Names, nameOf } from "../bytes.ts";
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// Protocol control frames of TTEthernet: SAE AS6802.
+//
 //  cycle 4 | members 4 | reserved 4 | priority 1 | domain 1 | reserved 4 bits, type 4 |
 //  reserved 5 | clock 8 | …
 

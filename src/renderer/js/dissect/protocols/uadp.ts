@@ -3,9 +3,12 @@ import { bits, type Dissector, data, type FrameNode, field, layer, lenOf, push }
 import type { Family } from "../sets.ts";
 import { bytesField, lnum, tfield } from "./fields.ts";
 
-//  flags 1 | flags 1 | flags 1 | publisher | class 16 | group: flags 1 | writer group 2 |
-//  version 4 | message 2 | sequence 2 | payload: count 1 | writers, 2 each | messages …
-//  Each part stands there only if a flag says so; numbers are little-endian.
+// OPC UA PubSub: IEC 62541-14. Least significant byte first.
+//
+//  flags 1 | flags 1 | flags 1 | publisher … | class 16 | group: flags 1, writer group 2,
+//  version 4, message 2, sequence 2 | payload: count 1, writers 2 … | messages …
+//
+// Each part stands there only if a flag says so.
 
 const PUBLISHER = 0x10;
 const GROUP = 0x20;

@@ -3,7 +3,9 @@ import { bits, type DissectionContext, data, field, layer, push } from "../nodes
 import { oddSumField } from "./oddsum.ts";
 import { tlvs } from "./tlvs.ts";
 
-//  | version : 3, opcode : 5 | flags 1 | checksum 2 | TLVs … |
+// Unidirectional Link Detection: RFC 5171.
+//
+//  version 3 bits, opcode 5 | flags 1 | checksum 2 | TLVs …
 
 const OPCODES: Names = ["Reserved", "Probe", "Echo", "Flush"];
 

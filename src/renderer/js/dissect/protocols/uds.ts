@@ -1,7 +1,11 @@
 import { be16, hex, type Names, named, nameOf } from "../bytes.ts";
 import { bits, type Dissector, data, field, layer, push } from "../nodes.ts";
 
-//  service 1 (0x40 more in a reply) | read data: identifier 2 | session: no reply 1 bit, type 7 | …
+// Unified Diagnostic Services: ISO 14229-1.
+//
+//  Message    service 1, 0x40 more in a reply | …
+//  Read data  identifier 2 | …
+//  Session    no reply 1 bit, type 7
 
 const REPLY = 0x40;
 const NEGATIVE = 0x7f;

@@ -5,10 +5,12 @@ import { asData, type Family, type IpDissector } from "../sets.ts";
 import { inetSum } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  | version : 4, type : 4 | router 1 | priority 1 | addresses 1 |
-//      version 2:  | authentication 1 | interval in s 1 |
-//      version 3:  | reserved : 4, interval in 1/100 s : 12 |
-//  | checksum 2 | address 4 or 16 … |
+// Virtual Router Redundancy Protocol: version 2 by RFC 3768, version 3 by RFC 5798.
+//
+//  Version 2  version 4 bits, type 4 | router 1 | priority 1 | addresses 1 | authentication 1 |
+//             interval 1 | checksum 2 | address 4 …
+//  Version 3  version 4 bits, type 4 | router 1 | priority 1 | addresses 1 |
+//             reserved 4 bits, interval 12 | checksum 2 | address 4 or 16 …
 
 const HEADER_LEN = 8;
 const MOST_ADDRESSES = 16;

@@ -2,6 +2,8 @@ import { txt } from "../bytes.ts";
 import { type Dissector, data, layer, push } from "../nodes.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
+// Cisco's VLAN Trunking Protocol, which has no public standard.
+
 const SUMMARY = 1;
 const SUBSET = 2;
 

@@ -13,8 +13,10 @@ import {
 import { type Family, sets } from "../sets.ts";
 import { bytesField } from "./fields.ts";
 
-//  final 1 bit, reserved 3, opcode 4 | mask 1 bit, length 7 | 126: length 2, 127: length 8 |
-//  key 4, if masked | payload, each byte combined with one of the key's
+// WebSocket: RFC 6455.
+//
+//  final 1 bit, reserved 3, opcode 4 | masked 1 bit, length 7 | of 126: length 2, of 127:
+//  length 8 | if masked: key 4 | payload …, each byte combined with one of the key's
 
 const TEXT = 1;
 const MASKED = 0x80;

@@ -2,7 +2,9 @@ import { hexOf, mac } from "../bytes.ts";
 import { type Dissector, data, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 
-//  | ff:ff:ff:ff:ff:ff | MAC address, sixteen times | password … |
+// The magic packet that wakes a computer, by the white paper of its inventor AMD.
+//
+//  ff:ff:ff:ff:ff:ff | MAC address, sixteen times 96 | password …
 
 const SYNC = "ff:ff:ff:ff:ff:ff";
 const COPIES = 16;

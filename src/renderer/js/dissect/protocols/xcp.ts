@@ -3,7 +3,9 @@ import { type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
-//  length 2, from the packet on | counter 2 | packet: command 1 | …   both little-endian
+// Measurement and calibration: ASAM MCD-1 XCP over Ethernet. Least significant byte first.
+//
+//  length 2, of the packet | counter 2 | packet: command 1, …
 
 const HEADER = 4;
 const CONNECT = 0xff;

@@ -3,7 +3,9 @@ import type { Dissector } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
-//  "ZBXD" | flags 1 | length 4 | reserved 4 | text …   little-endian
+// Zabbix agents, by that system's manual. Least significant byte first.
+//
+//  "ZBXD" | flags 1 | length 4 | reserved 4 | text …
 
 const message = fixed("zabbix", "Zabbix Protocol", [
   ["magic", "Header", 4, "text"],

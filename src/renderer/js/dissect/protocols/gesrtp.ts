@@ -1,6 +1,8 @@
 import type { Family } from "../sets.ts";
 import { fixed } from "./rows.ts";
 
+// GE SRTP: the Service Request Transfer Protocol of GE's controllers, which has no public standard.
+//
 //  type 1 | reserved 1 | sequence 2 | reserved 4 | text length 2 | …
 
 const srtp = fixed(
