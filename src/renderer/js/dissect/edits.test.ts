@@ -13,7 +13,7 @@ import { type FrameNode, field, type LengthEncoding, type LengthSite } from "./n
 import { be, ether, fromHex, ipv4, ipv6, join, le, tcp, udp } from "./testing/frames.ts";
 import { nodeAt, valueAt } from "./testing/look.ts";
 import { retype } from "./testing/retype.ts";
-import { allSamples } from "./testing/samples.ts";
+import { allSamples, samplesOf } from "./testing/samples.ts";
 
 const PREAMBLE = fromHex("55555555555555d5");
 
@@ -212,6 +212,15 @@ describe("resizeFrame", () => {
     expect(result).toMatchObject({ preamble: 8 });
     expect(dataOf(result)).toHaveLength(71);
     expect(valueAt(dissect(dataOf(result), { raw: 8 }), "/fcs/fcs")).toMatch(/ \[correct\]$/);
+  });
+
+  it("takes the sizes in HSR tags and PRP trailers along", async () => {
+    for (const { name, frame } of (await samplesOf("hsrprp")).samples) {
+      const path = name.startsWith("HSR") ? "/hsr/lsdu" : "/prp/lsdu";
+      const sizeOf = (size: number) =>
+        Number(valueAt(dissect(dataOf(resizeFrame(frame, size))), path)) + 14;
+      expect([sizeOf(200), sizeOf(62)], name).toEqual([200, 62]);
+    }
   });
 
   it("keeps what must stand last", () => {
