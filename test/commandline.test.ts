@@ -193,10 +193,11 @@ test.concurrent("no unit is written to by chance", async () => {
 });
 
 test.concurrent("an update goes through to its end though its terminal is closed", async () => {
-  simSet("*", "speed", 5);
+  const units = freshUnits();
+  await sim("set * speed=5", units);
   const update = (unit: number, signals: readonly NodeJS.Signals[]) => {
     const args = ["update", "--hw", file("new.hw"), "-d", String(unit)];
-    const { child, ended } = start("kelvane-cmd.cjs", args, undefined, "\n");
+    const { child, ended } = start("kelvane-cmd.cjs", args, units, "\n");
     child.stdout.once("data", () => {
       for (const signal of signals) child.kill(signal);
     });
@@ -208,8 +209,8 @@ test.concurrent("an update goes through to its end though its terminal is closed
     update(WREN, []),
   ]);
   expect([done.code, wrongModel.code]).toEqual([0, 1]);
-  const flash = join(process.env.KELVANE_SIM_DIR ?? "", "tap.hw");
-  expect(readFileSync(flash).equals(readFileSync(file("new.hw")))).toBe(true);
+  expect(done.errors).toBe("the flash is being written: this ends by itself, do not unplug\n");
+  expect(readFileSync(join(units, "tap.hw")).equals(readFileSync(file("new.hw")))).toBe(true);
 });
 
 test.concurrent("a mirror leaves a whole file and runs no more, however it ends", async () => {
