@@ -27,6 +27,7 @@ export default defineConfig({
           name: "dissect",
           include: ["src/renderer/js/dissect/**/*.test.ts"],
           isolate: false,
+          benchmark: { include: [] },
         },
       },
       {

@@ -20,8 +20,11 @@ export const ending: AbortSignal = told.signal;
 const PATIENCE_MS = 1000;
 let toldAt = 0;
 
-/** A flash that is being written, and why the run is to end behind it. */
-let flash: { endsBehind?: EndReason } | undefined;
+interface FlashWrite {
+  /** Why the run is to end behind it. */
+  endsBehind?: EndReason;
+}
+let flash: FlashWrite | undefined;
 
 export function end(why: EndReason): void {
   if (flash) {
@@ -44,7 +47,7 @@ export function end(why: EndReason): void {
 export async function writeFlash<Result>(write: () => Promise<Result>): Promise<Result> {
   // Lets in what came while the library held the thread.
   await sleep(0);
-  const written: typeof flash = {};
+  const written: FlashWrite = {};
   flash = written;
   try {
     return await write();

@@ -87,11 +87,12 @@ export async function pick(opts: Options): Promise<UnitDescription> {
     index = place ?? listed.findIndex((id) => capture.macOf(id) === mac);
     return listed[index] !== undefined;
   });
-  const handle = ids[index];
-  if (handle !== undefined) {
-    return capture.flashWriter(handle) ? die(BEING_WRITTEN) : describe(handle, index);
-  }
-  return die(ids.length === 0 ? "no Kelvane found" : unknown);
+  return ids[index] === undefined && ids.length > 0 ? die(unknown) : chosen(ids, index);
+}
+
+function chosen(ids: readonly number[], index: number): UnitDescription {
+  const handle = ids[index] ?? die("no Kelvane found");
+  return capture.flashWriter(handle) ? die(BEING_WRITTEN) : describe(handle, index);
 }
 
 /**
@@ -101,11 +102,10 @@ export async function pick(opts: Options): Promise<UnitDescription> {
 export async function pickNamed(call: ParsedArgs): Promise<UnitDescription> {
   const [stranger] = unknownOptions(call);
   if (stranger) return die(`Refused: this cannot be undone, and ${stranger} is no option`);
-  if (!call.opts.has("device")) {
-    const ids = await listedIds(({ length }) => length > 1);
-    if (ids.length > 1) return die("several Kelvanes are attached: name one with -d <MAC>");
-  }
-  return pick(call.opts);
+  if (call.opts.has("device")) return pick(call.opts);
+  const ids = await listedIds(({ length }) => length > 1);
+  if (ids.length > 1) return die("several Kelvanes are attached: name one with -d <MAC>");
+  return chosen(ids, 0);
 }
 
 const LEAVING_MS = 2000;
