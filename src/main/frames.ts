@@ -4,6 +4,7 @@ import type { FrameModifiers, FrameSet } from "../core/shared/bridge.ts";
 
 export { template, templates, templatesAll } from "./frames/catalogue.ts";
 export type { TemplateFrame } from "./protoframes/template.ts";
+export { wrapFrame as wrap } from "./protoframes.ts";
 
 export function describeSets(): FrameSet[] {
   return [];
@@ -21,9 +22,5 @@ export function stampsFor(_id: string): number[] | null {
 }
 
 export function modsFor(_id: string): FrameModifiers[] | null {
-  return null;
-}
-
-export function wrap(_kind: string, _frame: Buffer): Buffer | null {
   return null;
 }

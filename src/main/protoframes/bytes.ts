@@ -17,6 +17,16 @@ export const le32 = (value: number): Buffer => u32(value).reverse();
 
 export const ascii = (text: string): Buffer => Buffer.from(text, "latin1");
 
+/** The parts joined, their length in front as a number of that many bytes. */
+export function counted(size: 1 | 2 | 3, ...parts: readonly Bytes[]): Buffer {
+  const value = cat(...parts);
+  return cat(u32(value.length).subarray(4 - size), value);
+}
+
+/** The lines of a text protocol, each closed the way networks close them. */
+export const crlf = (...lines: readonly string[]): string =>
+  lines.map((line) => `${line}\r\n`).join("");
+
 /** Hexadecimal digits, with blanks and line ends wherever they help the reader. */
 export const hex = (digits: string): Buffer => Buffer.from(digits.replace(/\s/g, ""), "hex");
 

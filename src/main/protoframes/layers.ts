@@ -144,14 +144,6 @@ export function icmp6(src: string, dst: string, type: number, code: number, body
   return message;
 }
 
-/** Echo data as a ping sends it: two words that hold its time, then bytes that count up. */
-export const pingBody = (length: number, sequence: number): Buffer =>
-  cat(
-    u32(0x68d5e900 + sequence),
-    u32(0x000c0ffe),
-    Array.from({ length: length - 8 }, (_, i) => (0x10 + i) & 0xff),
-  );
-
 export interface GreOptions {
   readonly checksum?: boolean;
   readonly key?: number;

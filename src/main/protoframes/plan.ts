@@ -35,6 +35,12 @@ export const V6 = {
   server: "2001:db8:113::20",
 };
 
+/** The server's name, under a domain that nobody can register. */
+export const HOST = "www.kelvane.test";
+
+/** When all of it happens, in seconds since 1970. */
+export const NOW = 1757000000;
+
 export const ip4b = (address: string): Buffer => Buffer.from(address.split(".").map(Number));
 
 export function ip6b(address: string): Buffer {

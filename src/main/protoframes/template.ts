@@ -1,7 +1,7 @@
 /** Ready frames that a user adds one at a time and then edits. */
 
 import { crc32 } from "../../core/shared/frame/crc32.ts";
-import { type Bytes, cat, fill, hex, le32, u8 } from "./bytes.ts";
+import { cat, fill, hex, le32, u8 } from "./bytes.ts";
 
 export interface TemplateFrame {
   readonly data: Buffer;
@@ -28,16 +28,13 @@ export type TemplateGroups = Readonly<Record<string, readonly Template[]>>;
 export const udpBody = (length: number): Buffer => fill(length, 0x5a5a);
 
 export const PRE7 = hex("55 55 55 55 55 55 55");
-export const SFD = 0xd5;
 
-const fcsOf = (frame: Uint8Array): number => crc32(frame, 0, frame.length);
+export const fcsOf = (frame: Uint8Array): number => crc32(frame, 0, frame.length);
 
 /** A frame that goes out bit for bit, with a preamble and a checksum of its own. */
 export const rawFrame = (
   frame: Uint8Array,
-  preamble: Bytes = PRE7,
-  delimiter = SFD,
-  fcs = fcsOf(frame),
+  { preamble = PRE7, delimiter = 0xd5, fcs = fcsOf(frame) } = {},
 ): TemplateFrame => ({
   data: cat(preamble, u8(delimiter), frame, le32(fcs)),
   preamble: preamble.length + 1,

@@ -1,0 +1,16 @@
+import { cat, u16, u32 } from "./bytes.ts";
+import { icmp4 } from "./layers.ts";
+
+/** Echo data as a ping sends it: two words that hold its time, then bytes that count up. */
+export const pingBody = (length: number, sequence: number): Buffer =>
+  cat(
+    u32(0x68d5e900 + sequence),
+    u32(0x000c0ffe),
+    Array.from({ length: length - 8 }, (_, i) => 0x10 + i),
+  );
+
+const message = (type: number, id: number): Buffer =>
+  icmp4(type, 0, cat(u16(id), u16(1)), pingBody(56, 1));
+
+export const echoRequest = (id: number): Buffer => message(8, id);
+export const echoReply = (id: number): Buffer => message(0, id);
