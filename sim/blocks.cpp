@@ -146,7 +146,7 @@ PortCounts countsAt(Unit& unit, int port, uint64_t moment) {
 void writeStatistics(Unit& unit, int port, uint64_t edge, Bytes& out) {
   const PortCounts counts = countsAt(unit, port, momentOf(unit, edge * second));
   const Tally& arrived = counts.arrived;
-  const CaptureCounts& capture = unit.stream.memory.running ? unit.stream.counts : unit.disk.counts;
+  const SeenFrames& seen = captureCounts(unit).seen[port];
   Figures figures(Statistics, pipeOf(unit, port));
   figures.u32(uint32_t(arrived.valid));
   figures.u32(uint32_t(arrived.invalid));
@@ -154,7 +154,7 @@ void writeStatistics(Unit& unit, int port, uint64_t edge, Bytes& out) {
   figures.u32(uint32_t(arrived.under64));
   figures.u32(uint32_t(arrived.over1518));
   figures.u32(uint32_t(counts.dropped));
-  figures.u32(uint32_t(capture.received[port] - capture.accepted[port]));
+  figures.u32(uint32_t(seen.received - seen.accepted));
   figures.u32(unit.stream.blocks.detectorBlocks[port]);
   figures.u32(0);
 

@@ -60,8 +60,11 @@ function run(args) {
 
 const changed = (path) => statSync(path).mtimeMs;
 
-/** Whether the object is older than its source, a header it includes, or this script. */
-function isStale(object) {
+/**
+ * Whether the object is older than its source, a header it includes, or this script, or was made in
+ * another checkout.
+ */
+function isStale({ object, source }) {
   const rule = `${object}.d`;
   if (!existsSync(object) || !existsSync(rule)) return true;
   const made = changed(object);
@@ -69,8 +72,11 @@ function isStale(object) {
     .replace(/^.*?: /s, "")
     .split(/[\s\\]+/)
     .filter(Boolean);
-  return [...inputs, fileURLToPath(import.meta.url)].some(
-    (input) => !existsSync(input) || changed(input) > made,
+  return (
+    !inputs.includes(source) ||
+    [...inputs, fileURLToPath(import.meta.url)].some(
+      (input) => !existsSync(input) || changed(input) > made,
+    )
   );
 }
 
@@ -86,7 +92,7 @@ async function compile({ object, source, flags = [] }) {
 }
 
 async function compileAll(jobs) {
-  const waiting = jobs.filter((job) => isStale(job.object));
+  const waiting = jobs.filter(isStale);
   const worker = async () => {
     for (let job = waiting.shift(); job; job = waiting.shift()) await compile(job);
   };

@@ -45,10 +45,12 @@ class Gathering {
  public:
   std::vector<Pending> frames;
 
-  void fill(Unit& unit, uint64_t from, uint64_t to) {
+  enum class Of { Everybody, TheUnit };
+
+  void fill(Unit& unit, uint64_t from, uint64_t to, Of whose) {
     frames.clear();
     copies_.clear();
-    for (uint8_t port = 0; port < 2; ++port) {
+    for (uint8_t port = 0; port < 2 && whose == Of::Everybody; ++port) {
       const size_t middle = frames.size();
       walk(unit, port, from, to, [&](const SentFrame& frame) {
         add({frame.at, 0, frame.bytes, frame.length, port, frame.badFcs, frame.ready, false});
@@ -140,10 +142,13 @@ class Capturing {
     const uint32_t length = fullLength(frame);
     return frame.ownFrame ? length : std::min(length, slice_);
   }
+  uint32_t blockLength(const Pending& frame) const {
+    return packetHeader + ((keptLength(frame) + 3) & ~3u) + 4;
+  }
 
   void write(const Pending& frame, uint64_t stamp, bool spoilFcs, uint8_t* out) const {
     const uint32_t kept = keptLength(frame);
-    const uint32_t total = blockLength(kept);
+    const uint32_t total = blockLength(frame);
     const uint32_t side = path_.oneInterface ? 0 : frame.port;
     const uint32_t header[7] = {EnhancedPacket,        total,           interfaceOf(unit_, int(side)),
                                 uint32_t(stamp >> 32), uint32_t(stamp), kept,
@@ -170,8 +175,6 @@ class Capturing {
     storeAs(out + total - 4, total);
   }
 
-  static uint32_t blockLength(uint32_t kept) { return packetHeader + ((kept + 3) & ~3u) + 4; }
-
  private:
   bool raw() const { return unit_.features.rawFrame; }
 
@@ -182,16 +185,147 @@ class Capturing {
   uint32_t slice_;
 };
 
-// Whether the ring still has room for a block; the way to the host empties it meanwhile.
-bool fits(CaptureCursor& cursor, uint32_t ceiling, uint64_t at, uint32_t length) {
-  const uint64_t drained = (at - cursor.ringAt) * ceiling;
-  cursor.ringFill -= std::min(cursor.ringFill, drained);
-  cursor.ringAt = at;
-  const uint64_t filled = cursor.ringFill + length * fillUnit;
-  if (filled > ringSize * fillUnit) return false;
-  cursor.ringFill = filled;
-  return true;
+// Frames of a port in [from, to) that pass the unit's filters, out of `all` that came.
+uint64_t passedFrames(Unit& unit, const Capturing& capturing, int port, uint64_t from, uint64_t to,
+                      const Tally& all) {
+  if (!capturing.openFor(port)) return 0;
+  if (capturing.passesAll()) return all.valid + (capturing.keepsBad() ? all.invalid : 0);
+  // Where they are many, the first of them stand for the rest.
+  constexpr uint64_t enough = 1000;
+  const uint64_t step = std::max<uint64_t>((to - from) * enough / std::max(all.frames(), enough), 1);
+  uint64_t looked = 0, passed = 0;
+  for (uint64_t at = from; at < to && looked < enough; at += step) {
+    walk(unit, port, at, std::min(at + step, to), [&](const SentFrame& frame) {
+      ++looked;
+      passed += capturing.passes(frame.bytes, frame.length, !frame.badFcs);
+    });
+  }
+  return looked ? all.frames() * passed / looked : 0;
 }
+
+// Goes on to `to` and counts what comes until then, of which nothing reaches the host.
+void passOver(Unit& unit, const Capturing& capturing, CaptureCursor& cursor, uint64_t to) {
+  for (int port = 0; port < 2; ++port) {
+    const Tally all = tally(unit, port, cursor.at, to);
+    const uint64_t came = all.frames() - cursor.taken[port];
+    const uint64_t passed =
+        std::min(came, passedFrames(unit, capturing, port, cursor.at, to, all));
+    cursor.seen[port].received += came;
+    cursor.seen[port].accepted += passed;
+    cursor.seen[port].dropped += passed;
+  }
+  cursor.at = to;
+  std::fill_n(cursor.taken, 3, 0);
+}
+
+// Goes through the frames from the cursor on.
+class Reader {
+ public:
+  Reader(Unit& unit, CaptureCursor& cursor, const CaptureFaults& faults, std::vector<uint8_t>& out,
+         std::vector<BlockEnd>& ends)
+      : unit_(unit), capturing_(unit), cursor_(cursor), faults_(faults), out_(out), ends_(ends) {}
+
+  void read(uint64_t to, size_t enough) {
+    static Gathering& gathered = *new Gathering;
+    while (cursor_.at < to && out_.size() < enough) {
+      if (cursor_.at < cursor_.fullTo) {
+        const uint64_t end = std::min(cursor_.fullTo, to);
+        gathered.fill(unit_, cursor_.at, end, Gathering::Of::TheUnit);
+        const uint64_t reached = takeAll(gathered.frames, end, enough);
+        passOver(unit_, capturing_, cursor_, reached);
+      } else {
+        const uint64_t end = std::min(cursor_.at + cursor_.stride, to);
+        gathered.fill(unit_, cursor_.at, end, Gathering::Of::Everybody);
+        cursor_.at = takeAll(gathered.frames, end, enough);
+        adaptStride(gathered.frames.size());
+      }
+      std::copy_n(taken_, 3, cursor_.taken);
+    }
+  }
+
+ private:
+  // Takes the frames up to `end`, or up to the one that makes it enough; the moment that it reached.
+  uint64_t takeAll(const std::vector<Pending>& frames, uint64_t end, size_t enough) {
+    uint64_t moment = cursor_.at;
+    std::fill_n(taken_, 3, 0);
+    for (const Pending& frame : frames) {
+      if (frame.at != moment) std::fill_n(taken_, 3, 0);
+      moment = frame.at;
+      const size_t source = frame.ownFrame ? 2 : frame.port;
+      if (++taken_[source] <= cursor_.taken[source] && moment == cursor_.at) continue;
+      take(frame);
+      if (out_.size() >= enough) return moment;
+    }
+    std::fill_n(taken_, 3, 0);
+    return end;
+  }
+
+  void take(const Pending& frame) {
+    SeenFrames& seen = cursor_.seen[frame.port];
+    seen.received += !frame.ownFrame;
+    if (!capturing_.takes(frame)) return;
+    seen.accepted += !frame.ownFrame;
+    // The unit keeps a place for its own frames, but a ring that stays full lets nothing through.
+    if (frame.ownFrame ? cursor_.fullTo == never : !fits(frame)) {
+      seen.dropped += !frame.ownFrame;
+      return;
+    }
+    const uint64_t number = ++cursor_.frames;
+    cursor_.lastStamp = std::max(cursor_.lastStamp, frameStamp(unit_, frame.at));
+    if (number == 1 && faults_.stale) {
+      const Bytes old = markerFrame(unit_, 0);
+      append({frame.at, 0, old.data(), uint32_t(old.size()), 0, false, false, true},
+             cursor_.lastStamp - second, false);
+    }
+    if (number == faults_.lose) return;
+    if (number != faults_.flip) return append(frame, cursor_.lastStamp, number == faults_.fcs);
+    Bytes changed(frame.bytes, frame.bytes + frame.length);
+    changed.back() ^= 0x01;
+    Pending altered = frame;
+    altered.bytes = changed.data();
+    altered.ready = false;
+    append(altered, cursor_.lastStamp, false);
+  }
+
+  // Whether the ring still has room; the way to the host empties it meanwhile. A full ring takes
+  // nothing before a part of it is free again, so that both ports find room then.
+  bool fits(const Pending& frame) {
+    constexpr uint64_t part = ringSize / 4 * fillUnit;
+    if (frame.at < cursor_.fullTo) return false;
+    const uint32_t ceiling = unit_.stream.path.ceiling;
+    const uint64_t drained = (frame.at - cursor_.ringAt) * ceiling;
+    const uint64_t filled = cursor_.ringFill - std::min(cursor_.ringFill, drained) +
+                            capturing_.blockLength(frame) * fillUnit;
+    if (filled > ringSize * fillUnit) {
+      cursor_.fullTo = ceiling ? frame.at + part / ceiling : never;
+      return false;
+    }
+    cursor_.ringFill = filled;
+    cursor_.ringAt = frame.at;
+    return true;
+  }
+
+  void append(const Pending& frame, uint64_t stamp, bool spoilFcs) {
+    const size_t begin = out_.size();
+    out_.resize(begin + capturing_.blockLength(frame));
+    capturing_.write(frame, stamp, spoilFcs, &out_[begin]);
+    ends_.push_back({frame.at, out_.size()});
+  }
+
+  void adaptStride(uint64_t frames) {
+    constexpr uint64_t few = 500, many = 4000, longest = 8 * millisecond;
+    if (frames < few && cursor_.stride < longest) cursor_.stride *= 2;
+    if (frames > many) cursor_.stride = uint32_t(cursor_.stride * many / frames);
+  }
+
+  Unit& unit_;
+  const Capturing capturing_;
+  CaptureCursor& cursor_;
+  const CaptureFaults& faults_;
+  std::vector<uint8_t>& out_;
+  std::vector<BlockEnd>& ends_;
+  uint32_t taken_[3] = {};
+};
 
 }  // namespace
 
@@ -205,66 +339,22 @@ CaptureCursor cursorAt(uint64_t moment) {
 }
 
 void readCapture(Unit& unit, CaptureCursor& cursor, uint64_t to, size_t enough,
-                 const CaptureFaults& faults, uint64_t (&dropped)[2], std::vector<uint8_t>& out,
+                 const CaptureFaults& faults, std::vector<uint8_t>& out,
                  std::vector<BlockEnd>& ends) {
-  static Gathering& gathered = *new Gathering;
-  const Capturing capturing(unit);
-  const auto append = [&](const Pending& frame, uint64_t stamp, bool spoilFcs) {
-    const size_t begin = out.size();
-    out.resize(begin + capturing.blockLength(capturing.keptLength(frame)));
-    capturing.write(frame, stamp, spoilFcs, &out[begin]);
-    ends.push_back({frame.at, out.size()});
-  };
-
-  while (cursor.at < to && out.size() < enough) {
-    const uint64_t end = std::min(cursor.at + cursor.stride, to);
-    gathered.fill(unit, cursor.at, end);
-    uint32_t sameMoment = 0;
-    uint64_t moment = cursor.at;
-    bool full = false;
-    for (const Pending& frame : gathered.frames) {
-      if (frame.at != moment) sameMoment = 0;
-      moment = frame.at;
-      if (++sameMoment <= cursor.taken && moment == cursor.at) continue;
-      if (!capturing.takes(frame)) continue;
-      const uint32_t length = capturing.blockLength(capturing.keptLength(frame));
-      if (!fits(cursor, unit.stream.path.ceiling, frame.at, length)) {
-        ++dropped[frame.port];
-        continue;
-      }
-      const uint64_t number = ++cursor.frames;
-      cursor.lastStamp = std::max(cursor.lastStamp, frameStamp(unit, frame.at));
-      if (number == 1 && faults.stale) {
-        const Bytes old = markerFrame(unit, 0);
-        const uint32_t length = uint32_t(old.size());
-        append({frame.at, 0, old.data(), length, 0, false, false, true}, cursor.lastStamp - second,
-               false);
-      }
-      if (number == faults.lose) continue;
-      if (number == faults.flip) {
-        std::vector<uint8_t> changed(frame.bytes, frame.bytes + frame.length);
-        changed.back() ^= 0x01;
-        Pending altered = frame;
-        altered.bytes = changed.data();
-        altered.ready = false;
-        append(altered, cursor.lastStamp, false);
-      } else {
-        append(frame, cursor.lastStamp, number == faults.fcs);
-      }
-      if (out.size() >= enough) {
-        full = true;
-        break;
-      }
-    }
-    cursor.at = full ? moment : end;
-    cursor.taken = full ? sameMoment : 0;
-    constexpr size_t few = 500, many = 4000;
-    if (gathered.frames.size() < few && cursor.stride < 100 * millisecond) cursor.stride *= 2;
-    if (gathered.frames.size() > many) cursor.stride /= 2;
+  const uint64_t before[2] = {cursor.seen[0].dropped, cursor.seen[1].dropped};
+  Reader(unit, cursor, faults, out, ends).read(to, enough);
+  for (int port = 0; port < 2; ++port) {
+    unit.statistics.counts[port].dropped += cursor.seen[port].dropped - before[port];
   }
 }
 
-bool startDataPath(Unit& unit) {
+void loseCapture(Unit& unit, CaptureCursor& cursor, uint64_t to) {
+  const uint64_t before = cursor.seen[0].dropped + cursor.seen[1].dropped;
+  passOver(unit, Capturing(unit), cursor, to);
+  unit.statistics.softwareDropped += cursor.seen[0].dropped + cursor.seen[1].dropped - before;
+}
+
+CaptureCursor startDataPath(Unit& unit) {
   if (has(unit, Feature::FunctionEnables)) {
     const uint8_t enables =
         uint8_t((unit.registers[functionEnables] & ~(sweeping | streamBlocksOn)) | detectorsOn);
@@ -272,57 +362,40 @@ bool startDataPath(Unit& unit) {
   }
   restartDetectors(unit);
   unit.stream.blocks.marksLate = true;
+  const uint64_t moment = now();
+  CaptureCursor cursor = cursorAt(moment);
   // A ring that filled up with old frames lets nothing through until it is emptied.
   constexpr uint64_t stays = 3 * second;
   const uint64_t flushed = unit.stream.path.flushedAt;
-  const uint64_t moment = now();
-  if (!fleet().strict || !isSfp(unit) || !has(unit, Feature::RouteByRow) ||
-      moment - flushed <= stays) {
-    return true;
+  if (fleet().strict && isSfp(unit) && has(unit, Feature::RouteByRow) && moment - flushed > stays &&
+      (tally(unit, 0, flushed, moment).frames() || tally(unit, 1, flushed, moment).frames())) {
+    cursor.fullTo = never;
   }
-  return !tally(unit, 0, flushed, moment).frames() && !tally(unit, 1, flushed, moment).frames();
+  return cursor;
 }
 
 // ---- Counts ----
 
-uint64_t passedFrames(Unit& unit, int port, uint64_t from, uint64_t to) {
-  const Capturing capturing(unit);
-  if (!capturing.openFor(port)) return 0;
-  const Tally all = tally(unit, port, from, to);
-  if (capturing.passesAll()) return all.valid + (capturing.keepsBad() ? all.invalid : 0);
-  // Of a long time, the newest second stands for the rest.
-  const uint64_t looked = std::max(from, to - std::min(to, second));
-  const uint64_t seen = tally(unit, port, looked, to).frames();
-  uint64_t passed = 0;
-  walk(unit, port, looked, to, [&](const SentFrame& frame) {
-    passed += capturing.passes(frame.bytes, frame.length, !frame.badFcs);
-  });
-  return seen ? passed + (all.frames() - seen) * passed / seen : 0;
+namespace {
+
+Edge edgeAfter(Unit& unit, uint64_t moment) {
+  const uint64_t number = (unitTime(unit, moment) + millisecond) / second + 1;
+  return {momentOf(unit, number * second), number};
 }
 
-uint64_t lastEdge(Unit& unit) { return momentOf(unit, unitTime(unit, now()) / second * second); }
+}  // namespace
 
-void startCounts(Unit& unit, CaptureCounts& counts, bool silent) {
-  counts = {};
-  counts.silent = silent;
-  counts.startedAt = counts.at = now();
-  for (int port = 0; port < 2; ++port) {
-    counts.droppedBefore[port] = unit.statistics.counts[port].dropped;
-  }
+CaptureCounts countsFrom(Unit& unit, uint64_t start) {
+  return {start, start, {}, edgeAfter(unit, start)};
 }
 
-void updateCounts(Unit& unit, CaptureCounts& counts, uint64_t moment) {
-  if (moment <= counts.at) return;
-  for (int port = 0; port < 2; ++port) {
-    counts.received[port] += tally(unit, port, counts.at, moment).frames();
-    const uint64_t passed = passedFrames(unit, port, counts.at, moment);
-    counts.accepted[port] += passed;
-    if (counts.silent) unit.statistics.counts[port].dropped += passed;
-  }
-  counts.at = moment;
+void closeSecond(Unit& unit, CaptureCounts& counts, const CaptureCursor& cursor) {
+  counts.at = cursor.at;
+  std::copy_n(cursor.seen, 2, counts.seen);
+  counts.next = edgeAfter(unit, cursor.at);
 }
 
 uint64_t droppedFrames(const Unit& unit, const CaptureCounts& counts, int port) {
   if (isSfp(unit) && !has(unit, Feature::DropsPerPort)) return UINT64_MAX;
-  return unit.statistics.counts[port].dropped - counts.droppedBefore[port];
+  return counts.seen[port].dropped;
 }

@@ -10,14 +10,23 @@
 
 struct Unit;
 
+// The frames of a port that a capture has seen.
+struct SeenFrames {
+  uint64_t received;
+  uint64_t accepted;  // by the unit's filters
+  uint64_t dropped;   // accepted, but on the way to the host there was no room
+};
+
 struct CaptureCursor {
   uint64_t at;         // all that came before this moment is through
-  uint32_t taken;      // so are the first frames of that very moment
+  uint32_t taken[3];   // so are these frames of that very moment: of each port, and the unit's own
   uint32_t stride;     // ns that are worth looking at in one go
   uint64_t lastStamp;
   uint64_t ringFill;   // in 1/8000 bytes, as of `ringAt`
   uint64_t ringAt;
+  uint64_t fullTo;     // the ring takes nothing before this moment
   uint64_t frames;     // captured so far
+  SeenFrames seen[2];
 };
 
 // A stretch in which no frame reached a capture; `to` 0: it goes on.
@@ -54,31 +63,33 @@ struct BlockEnd {
   size_t end;
 };
 CaptureCursor cursorAt(uint64_t moment);
+// The data path starts with a capture: the function enables are rewritten, the detectors start anew.
+// Where the ring holds old frames, nothing will come out of it.
+CaptureCursor startDataPath(Unit& unit);
 // Goes on from the cursor to `to` and appends what was captured, until `out` holds `enough` bytes.
-// `dropped` grows by the frames of each port that the ring had no room for.
 void readCapture(Unit& unit, CaptureCursor& cursor, uint64_t to, size_t enough,
-                 const CaptureFaults& faults, uint64_t (&dropped)[2], std::vector<uint8_t>& out,
+                 const CaptureFaults& faults, std::vector<uint8_t>& out,
                  std::vector<BlockEnd>& ends);
-
-// The data path starts: the function enables are rewritten, the detectors start anew. False when the
-// ring holds old frames: nothing will come out of it, and every frame counts as dropped.
-bool startDataPath(Unit& unit);
+// Goes on to `to`, but what comes until then is lost on the host.
+void loseCapture(Unit& unit, CaptureCursor& cursor, uint64_t to);
 // The interface of a port's frames in every stream and file.
 uint32_t interfaceOf(const Unit& unit, int port);
-// Frames of a port in [from, to) that pass the unit's filters.
-uint64_t passedFrames(Unit& unit, int port, uint64_t from, uint64_t to);
 
-// The counts of one capture, brought up to date at full seconds.
+// A full second of the unit's clock.
+struct Edge {
+  uint64_t at;
+  uint64_t number;
+};
+
+// What a capture had seen at its last full second.
 struct CaptureCounts {
   uint64_t startedAt;
-  uint64_t at;  // up to when
-  uint64_t received[2], accepted[2];
-  uint64_t droppedBefore[2];
-  bool silent;  // nothing comes out of the ring
+  uint64_t at;
+  SeenFrames seen[2];
+  Edge next;
 };
-// The last full second of the unit's clock.
-uint64_t lastEdge(Unit& unit);
-void startCounts(Unit& unit, CaptureCounts& counts, bool silent);
-void updateCounts(Unit& unit, CaptureCounts& counts, uint64_t moment);
+CaptureCounts countsFrom(Unit& unit, uint64_t start);
+// The capture has reached the next full second.
+void closeSecond(Unit& unit, CaptureCounts& counts, const CaptureCursor& cursor);
 // All ones where the unit counts the drops of both ports together.
 uint64_t droppedFrames(const Unit& unit, const CaptureCounts& counts, int port);

@@ -143,8 +143,7 @@ void countBursts(Unit& unit, int port) {
   detector.eventsTo = std::max(detector.eventsTo, newest);
 }
 
-bool prepareSeconds(Unit& unit, int port) {
-  const uint64_t newest = newestSecond(unit);
+bool prepareSeconds(Unit& unit, int port, uint64_t newest) {
   for (uint64_t number = nextEvents(unit, port); number <= newest; ++number) {
     if (detectorSaw(unit, port, number) && !prepareSecond(unit, port, number)) return false;
   }
@@ -152,11 +151,13 @@ bool prepareSeconds(Unit& unit, int port) {
 }
 
 void workAhead(uintptr_t handle) {
+  uint64_t newest = 0;  // settled first: seconds that finish meanwhile are left to the next call
   for (bool ready = false; !ready;) {
     {
       Hold hold(Mark::Quiet);
       Unit* unit = unitWithHandle(handle);
-      ready = !unit || (prepareSeconds(*unit, 0) && prepareSeconds(*unit, 1));
+      if (unit && !newest) newest = newestSecond(*unit);
+      ready = !unit || (prepareSeconds(*unit, 0, newest) && prepareSeconds(*unit, 1, newest));
     }
     if (!ready) pause(50'000);
   }

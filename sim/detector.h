@@ -43,8 +43,8 @@ DetectorSecond detectorSecond(Unit& unit, int port, uint64_t number);
 // Takes the bursts of the seconds that finished since into the event ring.
 void countBursts(Unit& unit, int port);
 
-// Works on the finished seconds that nobody has asked for yet. One at line rate is long to work out:
-// while this answers false, let go of the lock and call again.
-bool prepareSeconds(Unit& unit, int port);
+// Works on the finished seconds up to `newest` that nobody has asked for yet. That can take long: while
+// this answers false, let go of the lock and call again.
+bool prepareSeconds(Unit& unit, int port, uint64_t newest);
 // Does that for both ports before a call that needs the seconds.
 void workAhead(uintptr_t handle);

@@ -128,14 +128,15 @@ int32_t KelvaneAPIDiskDumpStart(uintptr_t handle) {
   return sameCall(handle, [&](Unit& unit) -> int32_t {
     DiskState& disk = unit.disk;
     if (!opened || diskRuns(unit)) return fail(disk, CannotCreateFile);
-    startCounts(unit, disk.counts, !startDataPath(unit));
+    const CaptureCursor cursor = startDataPath(unit);
+    disk.counts = countsFrom(unit, cursor.at);
     disk.running = true;
     disk.stopAt = disk.waiting = disk.written = disk.dropped = disk.files = 0;
     disk.detectorRecords = 0;
     disk.pushed.fresh = false;
     disk.error = Success;
     claimJob(unit, "disk");
-    startDiskWriter(unit, std::move(files));
+    startDiskWriter(unit, cursor, std::move(files));
     return Success;
   });
 }

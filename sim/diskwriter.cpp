@@ -19,12 +19,9 @@ std::atomic<bool> processEnds{false};
 
 class DiskWriter {
  public:
-  DiskWriter(Unit& unit, std::unique_ptr<CaptureFiles> files)
+  DiskWriter(const Unit& unit, const CaptureCursor& cursor, std::unique_ptr<CaptureFiles> files)
       : name_(unit.name), startedAt_(unit.disk.counts.startedAt), bootedAt_(unit.bootedAt),
-        files_(std::move(files)) {
-    cursor_ = cursorAt(startedAt_);
-    findEdge(unit, cursor_.at);
-  }
+        files_(std::move(files)), cursor_(cursor) {}
 
   void run() {
     Writing writing = Writing::GoesOn;
@@ -43,12 +40,6 @@ class DiskWriter {
     return unit.disk.running && unit.disk.counts.startedAt == startedAt_;
   }
 
-  // The next full second of the unit's clock.
-  void findEdge(Unit& unit, uint64_t moment) {
-    edgeNumber_ = (unitTime(unit, moment) + millisecond) / second + 1;
-    edge_ = momentOf(unit, edgeNumber_ * second);
-  }
-
   // Takes what came since into memory; false when the capture is over.
   bool gather() {
     bytes_.clear();
@@ -62,18 +53,25 @@ class DiskWriter {
       return false;
     }
     const uint64_t to = disk.stopAt ? disk.stopAt : now();
-    const uint64_t end = std::min(to, edge_);
-    uint64_t dropped[2] = {};
-    if (disk.counts.silent) {
-      cursor_.at = end;
+    const uint64_t end = std::min(to, disk.counts.next.at);
+    // What came while this thread slept never waited for the disk.
+    const uint64_t due = std::max(cursor_.at, to - 2 * wakesEvery);
+    if (waiting(*unit, due) <= disk.settings.cacheSize) {
+      readCapture(*unit, cursor_, end, atOnce, {}, bytes_, blocks_);
+    } else if (disk.settings.stopIfCacheFull) {
+      disk.stopAt = cursor_.at;
     } else {
-      readCapture(*unit, cursor_, end, atOnce, {}, dropped, bytes_, blocks_);
+      disk.dropped += waiting(*unit, end);
+      loseCapture(*unit, cursor_, end);
     }
-    for (int port = 0; port < 2; ++port) unit->statistics.counts[port].dropped += dropped[port];
-    if (cursor_.at >= edge_ && closeSecond(*unit)) findEdge(*unit, edge_);
-    caughtUp_ = cursor_.at >= to;
+    const Edge edge = disk.counts.next;
+    if (cursor_.at >= edge.at && detectorsAreReady(*unit, edge.number - 1)) {
+      closeSecond(*unit, disk.counts, cursor_);
+      writeSecond(*unit, edge.number);
+    }
+    caughtUp_ = cursor_.at >= (disk.stopAt ? disk.stopAt : to);
     over_ = (disk.stopAt || processEnds) && caughtUp_;
-    keepCache(*unit, to);
+    disk.waiting = bytes_.size() + waiting(*unit, to);
     disk.written = files_->written();
     disk.files = files_->closed();
 
@@ -82,66 +80,59 @@ class DiskWriter {
     return true;
   }
 
-  // What waits for a slow disk must fit into the cache.
-  void keepCache(Unit& unit, uint64_t to) {
-    DiskState& disk = unit.disk;
-    disk.waiting = bytes_.size();
-    if (caughtUp_) return;
-    for (int port = 0; port < 2; ++port) disk.waiting += tally(unit, port, cursor_.at, to).bytes;
-    if (disk.waiting <= disk.settings.cacheSize) return;
-    if (disk.settings.stopIfCacheFull) {
-      disk.stopAt = cursor_.at;
-      return;
-    }
-    disk.dropped += disk.waiting - bytes_.size();
-    cursor_ = cursorAt(to);
-    findEdge(unit, to);
+  // The bytes that came until `to` and wait for a slow disk, as far as the way to the host carried them.
+  uint64_t waiting(Unit& unit, uint64_t to) const {
+    uint64_t came = 0;
+    for (int port = 0; port < 2; ++port) came += tally(unit, port, cursor_.at, to).bytes;
+    constexpr uint64_t byteTime = 8000;  // ns at 1 Mbit/s
+    return std::min(came, (to - cursor_.at) * unit.stream.path.ceiling / byteTime);
   }
 
-  // The blocks that come with every full second; false while they are still worked out.
-  bool closeSecond(Unit& unit) {
+  // False while the figures of that second are still worked out.
+  bool detectorsAreReady(Unit& unit, uint64_t number) const {
+    return !writesDetectorRecords(unit) ||
+           (prepareSeconds(unit, 0, number) && prepareSeconds(unit, 1, number));
+  }
+
+  // The blocks that come with every full second.
+  void writeSecond(Unit& unit, uint64_t number) {
     DiskState& disk = unit.disk;
-    const bool detector = writesDetectorRecords(unit);
-    if (detector && !(prepareSeconds(unit, 0) && prepareSeconds(unit, 1))) return false;
-    updateCounts(unit, disk.counts, edge_);
     const bool ownCounts = has(unit, Feature::DriverStatistics);
     for (int port = 0; port < 2; ++port) {
       if (disk.withoutStatistics && ownCounts) break;
       if (ownCounts) {
-        const CaptureCounts& counts = disk.counts;
-        writeStatistics(unit, port, edgeNumber_ * second, clockSentence(unit),
-                        counts.received[port], droppedFrames(unit, counts, port),
-                        counts.accepted[port]);
+        const SeenFrames& seen = disk.counts.seen[port];
+        writeStatistics(unit, port, number, clockSentence(unit), seen.received,
+                        droppedFrames(unit, disk.counts, port), seen.accepted);
       } else if (disk.pushed.fresh) {
         const KelvaneApiCaptureStats& stats = disk.pushed.stats;
-        writeStatistics(unit, port, edgeNumber_ * second, disk.pushed.clock, stats.received[port],
+        writeStatistics(unit, port, number, disk.pushed.clock, stats.received[port],
                         stats.dropped[port], stats.accepted[port]);
       }
     }
     disk.pushed.fresh = false;
     for (const int port : {1, 0}) {
-      if (!detector || !detectorSaw(unit, port, edgeNumber_ - 1)) continue;
-      writeDetectorBlock(unit, port, edgeNumber_ - 1, bytes_);
-      blocks_.push_back({edge_, bytes_.size()});
+      if (!writesDetectorRecords(unit) || !detectorSaw(unit, port, number - 1)) continue;
+      writeDetectorBlock(unit, port, number - 1, bytes_);
+      blocks_.push_back({cursor_.at, bytes_.size()});
       ++disk.detectorRecords;
     }
-    return true;
   }
 
-  void writeStatistics(const Unit& unit, int port, uint64_t stamp, const std::string& clock,
+  void writeStatistics(const Unit& unit, int port, uint64_t number, const std::string& clock,
                        uint64_t received, uint64_t dropped, uint64_t accepted) {
     enum Option : uint16_t { Comment = 1, Received = 4, Dropped = 5, Accepted = 6 };
     {
       BlockWriter block(bytes_, InterfaceStatistics);
       block.u32(interfaceOf(unit, port));
-      block.stamp(stamp);
+      block.stamp(number * second);
       block.option(Comment, clock);
       block.numberOption(Received, received);
       if (dropped != UINT64_MAX) block.numberOption(Dropped, dropped);
       block.numberOption(Accepted, accepted);
       block.endOptions();
     }
-    blocks_.push_back({edge_, bytes_.size()});
+    blocks_.push_back({cursor_.at, bytes_.size()});
   }
 
   void finish() {
@@ -163,7 +154,6 @@ class DiskWriter {
   const uint64_t startedAt_, bootedAt_;
   const std::unique_ptr<CaptureFiles> files_;
   CaptureCursor cursor_;
-  uint64_t edge_, edgeNumber_;
   bool caughtUp_ = true, over_ = false;
   int32_t error_ = Success;
   std::vector<uint8_t> bytes_, header_;
@@ -179,10 +169,11 @@ void endWriters() {
 
 }  // namespace
 
-void startDiskWriter(Unit& unit, std::unique_ptr<CaptureFiles> files) {
+void startDiskWriter(const Unit& unit, const CaptureCursor& cursor,
+                     std::unique_ptr<CaptureFiles> files) {
   static const bool ends = std::atexit(endWriters) == 0;
   (void)ends;
-  auto* writer = new DiskWriter(unit, std::move(files));
+  auto* writer = new DiskWriter(unit, cursor, std::move(files));
   ++writers;
   std::thread([writer] {
     writer->run();

@@ -7,4 +7,5 @@
 #include "capturefiles.h"
 
 // The first file is open, the unit's disk state says that the capture runs. Needs the lock.
-void startDiskWriter(Unit& unit, std::unique_ptr<CaptureFiles> files);
+void startDiskWriter(const Unit& unit, const CaptureCursor& cursor,
+                     std::unique_ptr<CaptureFiles> files);

@@ -15,7 +15,6 @@ constexpr uint32_t preambleAndFcs = 12;
 constexpr uint32_t ownGaps = UINT32_MAX;
 constexpr uint32_t pausing = UINT32_MAX - 1;
 constexpr uint32_t pauseIndex = 64;
-constexpr uint64_t never = UINT64_MAX;
 
 enum Shape : uint32_t { Flat, Random, Sweep, UpAndDown, Square };
 

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "crc32.h"
+#include "frames.h"
 #include "genpace.h"
 #include "state.h"
 
@@ -15,8 +16,7 @@ constexpr uint8_t startDelimiter = 0xd5;
 // ---- What a row puts on the wire ----
 
 struct WireRow {
-  const uint8_t* bytes;
-  uint32_t length;
+  ReadyFrame frame;
   bool badFcs;
   bool arrives;
   bool changes;
@@ -25,7 +25,7 @@ struct WireRow {
 WireRow onWire(const GeneratorRow& row) {
   const bool changes =
       row.source.mode || row.destination.mode || row.sourcePort.mode || row.destinationPort.mode;
-  if (!row.raw) return {row.bytes, row.length, row.badFcs, true, changes};
+  if (!row.raw) return {ready(Bytes(row.bytes, row.bytes + row.length)), row.badFcs, true, changes};
   // The receiver looks for the start delimiter and judges the four bytes that close the frame.
   const uint8_t* end = row.bytes + row.length;
   const uint8_t* begin = std::find(row.bytes, end, startDelimiter);
@@ -33,7 +33,7 @@ WireRow onWire(const GeneratorRow& row) {
   begin++;
   const uint32_t length = uint32_t(end - begin) - fcs;
   const bool good = crc32(begin, length) == loadAs<uint32_t>(begin + length);
-  return {begin, length, !good, true, false};
+  return {ready(Bytes(begin, begin + length)), !good, true, false};
 }
 
 // ---- Changing fields ----
@@ -128,7 +128,7 @@ std::unique_ptr<Plan> makePlan(const Unit& unit, const GeneratorRun& run) {
     for (size_t row = 0; row < plan->rows.size(); row++) {
       Tally sum = plan->sums[port].back();
       const WireRow& wire = plan->wire[row];
-      if (plan->leaves(row, port)) sum += oneFrame(wire.length + fcs, !wire.badFcs);
+      if (plan->leaves(row, port)) sum += oneFrame(wire.frame.length + fcs, !wire.badFcs);
       plan->sums[port].push_back(sum);
     }
   }
@@ -145,7 +145,7 @@ std::unique_ptr<Plan> makePlan(const Unit& unit, const GeneratorRun& run) {
     plan->limit = UINT64_MAX;
   }
   for (size_t row = 0; run.stallBytes && row < plan->rows.size(); row++) {
-    if (plan->wire[row].length + fcs > run.stallBytes) {
+    if (plan->wire[row].frame.length + fcs > run.stallBytes) {
       plan->limit = std::min<uint64_t>(plan->limit, row);
       break;
     }
@@ -154,11 +154,13 @@ std::unique_ptr<Plan> makePlan(const Unit& unit, const GeneratorRun& run) {
 }
 
 Plan& planOf(const Unit& unit, const GeneratorRun& run) {
+  // As many as two units can have: whoever holds frames of both ports must not lose one's.
+  constexpr size_t most = 2 * generatorRuns;
   static std::vector<std::unique_ptr<Plan>> plans;
   for (const auto& plan : plans) {
     if (plan->from == run.from && std::memcmp(plan->mac, unit.mac, 6) == 0) return *plan;
   }
-  if (plans.size() == generatorRuns) plans.erase(plans.begin());
+  if (plans.size() == most) plans.erase(plans.begin());
   plans.push_back(makePlan(unit, run));
   return *plans.back();
 }
@@ -194,6 +196,7 @@ struct Range {
 };
 
 Range framesWithin(const Unit& unit, const GeneratorRun& run, const Span& span) {
+  if (run.from >= span.to || (run.to && run.to <= span.from)) return {};
   return {framesBegun(unit, run, span.from), framesBegun(unit, run, span.to)};
 }
 
@@ -243,9 +246,11 @@ void visitGeneratorFrames(Unit& unit, int port, const Span& span, const VisitFra
       const WireRow& wire = plan.wire[row];
       const uint64_t start = plan.pace->startOf(inPass);
       const uint64_t at = run.from + pass * plan.passSeconds * second + start / 1000;
-      SentFrame sent = {at, wire.bytes, wire.length, wire.badFcs, false, uint32_t(start % 1000)};
+      const Bytes& bytes = wire.frame.bytes;
+      SentFrame sent = {at,          bytes.data(),  wire.frame.length,
+                        wire.badFcs, !wire.changes, uint32_t(start % 1000)};
       if (wire.changes) {
-        changed.assign(wire.bytes, wire.bytes + wire.length);
+        changed.assign(bytes.begin(), bytes.begin() + wire.frame.length);
         change(changed.data(), plan.rows[row], frame / plan.rows.size());
         sent.bytes = changed.data();
       }

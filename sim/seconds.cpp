@@ -18,6 +18,10 @@ constexpr uint64_t windowClocks[3] = {2048, 16384, 131072};
 constexpr uint32_t firstBin = 2048;  // clocks
 constexpr uint32_t senderRows = 64;
 
+// With more frames than this in 10 ms, pieces that carry as much as the two before count like them:
+// nobody could look at every frame of a full wire in time.
+constexpr uint64_t denseFrames = 15'000;
+
 SenderName nameOf(const uint8_t* frame, uint32_t length) {
   SenderName name = {};
   std::memcpy(name.mac, frame + 6, 6);
@@ -36,6 +40,29 @@ SenderName nameOf(const uint8_t* frame, uint32_t length) {
 
 bool same(const SenderName& one, const SenderName& other) {
   return std::memcmp(one.mac, other.mac, 6) == 0 && std::memcmp(one.ip, other.ip, 16) == 0;
+}
+
+// Every sum among the figures, beside what it was before.
+template <class Visit>
+void eachSum(SecondFigures& now, const SecondFigures& before, const Visit& visit) {
+  visit(now.bursts, before.bursts);
+  visit(now.saturatedClocks, before.saturatedClocks);
+  visit(now.bytes, before.bytes);
+  visit(now.packets, before.packets);
+  for (uint32_t bin = 0; bin < durationBins; ++bin) visit(now.histogram[bin], before.histogram[bin]);
+  visit(now.shortGaps, before.shortGaps);
+  visit(now.gaps, before.gaps);
+  visit(now.gapSum, before.gapSum);
+  visit(now.gapSquares, before.gapSquares);
+  visit(now.unattributed, before.unattributed);
+  for (size_t row = 0; row < before.senders.size(); ++row) {
+    SenderFigures& sender = now.senders[row];
+    const SenderFigures& then = before.senders[row];
+    visit(sender.bursts, then.bursts);
+    visit(sender.saturatedSum, then.saturatedSum);
+    visit(sender.bytesSum, then.bytesSum);
+    visit(sender.clocksSum, then.clocksSum);
+  }
 }
 
 // All times are ps from the start of the second.
@@ -62,17 +89,24 @@ class SecondWork {
 
   // True once the second is through.
   bool advance(Unit& unit, int port) {
-    constexpr uint32_t enough = 200'000;
-    for (uint32_t frames = 0; next_ < end_ && frames < enough;) {
+    constexpr uint64_t enough = 200'000;
+    for (uint64_t frames = 0; next_ < end_ && frames < enough;) {
       const uint64_t to = std::min(next_ + 10 * millisecond, end_);
-      walk(unit, port, next_, to, [&](const SentFrame& frame) {
-        take(frame);
-        ++frames;
-      });
+      const Tally coming = tally(unit, port, next_, to);
+      if (coming.frames() > denseFrames) {
+        frames += takeDense(unit, port);
+        continue;
+      }
+      catchUp(unit, port);
+      takeAll(unit, port, next_, to);
+      frames += coming.frames();
       next_ = to;
     }
     if (next_ < end_) return false;
-    if (!closed_) close();
+    if (!closed_) {
+      catchUp(unit, port);
+      close();
+    }
     return true;
   }
 
@@ -90,6 +124,73 @@ class SecondWork {
     uint64_t end;
     uint32_t bytes;
   };
+
+  // A piece of dense traffic that was looked at, and what stood before it.
+  struct Sample {
+    Tally tally;
+    SecondFigures figures;
+    Burst burst;
+  };
+
+  void takeAll(Unit& unit, int port, uint64_t from, uint64_t to) {
+    walk(unit, port, from, to, [&](const SentFrame& frame) { take(frame); });
+  }
+
+  // ---- Dense traffic ----
+
+  static bool alike(const Tally& one, const Tally& other) {
+    const auto near = [](uint64_t a, uint64_t b) { return (a > b ? a - b : b - a) <= b / 64; };
+    return near(one.frames(), other.frames()) && near(one.bytes, other.bytes);
+  }
+
+  // Goes on by one piece; the frames that it looked at.
+  uint64_t takeDense(Unit& unit, int port) {
+    // Two pieces hold the longest window, wherever it begins.
+    const uint64_t piece = (scale_ > 1 ? 8 : 4) * millisecond;
+    const uint64_t to = std::min(next_ + piece, end_);
+    const Tally coming = tally(unit, port, next_, to);
+    if (alikePieces_ >= 2 && alike(coming, sample_.tally)) {
+      skipped_ += coming;
+      next_ = to;
+      return 0;
+    }
+    catchUp(unit, port);
+    alikePieces_ = alike(coming, sample_.tally) ? alikePieces_ + 1 : 1;
+    sample_ = {coming, figures_, burst_};
+    takeAll(unit, port, next_, to);
+    next_ = to;
+    return coming.frames();
+  }
+
+  // Counts what was skipped as more of the sample, and finds the place in the traffic again.
+  void catchUp(Unit& unit, int port) {
+    if (!skipped_.frames()) return;
+    const auto goOn = [&](auto& now, auto before) {
+      const uint64_t grown = now - before;
+      now += decltype(before)((grown * skipped_.frames() + sample_.tally.frames() / 2) /
+                              sample_.tally.frames());
+    };
+    eachSum(figures_, sample_.figures, goOn);
+    figures_.wireBytes += uint32_t(skipped_.bytes + (besideFrame - 4) * skipped_.frames());
+    const bool lasts = burst_.packets && burst_.start == sample_.burst.start;
+    Burst burst = {};
+    if (lasts) {
+      burst = burst_;
+      goOn(burst.saturated, sample_.burst.saturated);
+      goOn(burst.bytes, sample_.burst.bytes);
+      goOn(burst.packets, sample_.burst.packets);
+      for (size_t index = 0; index < sample_.burst.senders.size(); ++index) {
+        goOn(burst.senders[index].bytes, sample_.burst.senders[index].bytes);
+        goOn(burst.senders[index].packets, sample_.burst.senders[index].packets);
+      }
+    }
+    skipped_ = {};
+    const SecondFigures figures = figures_;
+    burst_ = {};
+    takeAll(unit, port, next_ - millisecond, next_);
+    figures_ = figures;
+    if (lasts) burst_ = burst;
+  }
 
   int64_t timeOf(const SentFrame& frame) const {
     return int64_t(frame.at - begin_) * 1000 + frame.picosecond;
@@ -265,6 +366,9 @@ class SecondWork {
   Burst burst_ = {};
   Window windows_[3] = {};
   uint8_t lastHead_[42] = {};  // of the newest frame, up to its addresses
+  Sample sample_ = {};
+  uint32_t alikePieces_ = 0;
+  Tally skipped_ = {};
   SecondFigures figures_ = {};
 };
 

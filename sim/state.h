@@ -54,6 +54,7 @@
 
 constexpr uint64_t millisecond = 1'000'000;
 constexpr uint64_t second = 1'000'000'000;
+constexpr uint64_t never = UINT64_MAX;  // as a moment
 
 // ---- One unit ----
 

@@ -10,12 +10,19 @@ namespace {
 
 constexpr uint32_t mostAtOnce = 512 * 1024;
 constexpr uint64_t closesAfter = 100 * millisecond;  // a part-filled buffer, after its last frame
-constexpr uint64_t longestWait = 10 * second;        // that a reader can stay away
+constexpr uint64_t longestWait = 10 * second;        // that a reader can stay away without a loss
 constexpr uint32_t defaultCeiling = 2450;
 
 constexpr uint32_t ethernet = 1;
 
 StreamPlace& placeOf(StreamReader& reader) { return reader.places[reader.current]; }
+
+// What nobody came for in time is lost.
+void loseOldFrames(Unit& unit, StreamPlace& place, uint64_t to) {
+  if (to - place.cursor.at <= longestWait) return;
+  loseCapture(unit, place.cursor, to - longestWait);
+  if (place.cursor.at >= place.counts.next.at) closeSecond(unit, place.counts, place.cursor);
+}
 
 // Hands over up to `room` bytes that lie in closed buffers; the count.
 uint32_t read(Unit& unit, StreamReader& reader, uint64_t to, uint8_t* buffer, uint32_t room) {
@@ -24,21 +31,18 @@ uint32_t read(Unit& unit, StreamReader& reader, uint64_t to, uint8_t* buffer, ui
   const StreamPlace& before = placeOf(reader);
   StreamPlace& after = reader.places[!reader.current];
   after.cursor = before.cursor;
+  after.counts = before.counts;
   after.lastFrameAt = before.lastFrameAt;
-  uint64_t dropped[2] = {};
-  if (to - after.cursor.at > longestWait) {
-    const uint64_t next = to - longestWait;
-    for (int port = 0; port < 2; ++port) {
-      dropped[port] = passedFrames(unit, port, after.cursor.at, next);
-    }
-    after.cursor.at = next;
-    after.cursor.taken = 0;
-  }
+  loseOldFrames(unit, after, to);
 
   bytes.assign(before.bytes, before.bytes + before.held);
   ends.clear();
-  readCapture(unit, after.cursor, to, size_t(room) + streamBuffer, reader.faults, dropped, bytes,
-              ends);
+  const size_t enough = size_t(room) + streamBuffer;
+  while (after.cursor.at < to && bytes.size() < enough) {
+    const uint64_t end = std::min(to, after.counts.next.at);
+    readCapture(unit, after.cursor, end, enough, reader.faults, bytes, ends);
+    if (after.cursor.at >= after.counts.next.at) closeSecond(unit, after.counts, after.cursor);
+  }
   size_t closed = before.ready;
   size_t begin = before.held;
   for (const BlockEnd& block : ends) {
@@ -54,31 +58,28 @@ uint32_t read(Unit& unit, StreamReader& reader, uint64_t to, uint8_t* buffer, ui
   after.held = uint32_t(bytes.size() - given);
   after.ready = uint32_t(closed - given);
   std::memcpy(after.bytes, bytes.data() + given, after.held);
-  for (int port = 0; port < 2; ++port) {
-    if (dropped[port]) unit.statistics.counts[port].dropped += dropped[port];
-  }
   reader.current = !reader.current;
   return given;
 }
 
-void start(StreamReader& reader) {
+void start(Unit& unit, StreamReader& reader, const CaptureCursor& cursor) {
   StreamPlace& place = placeOf(reader);
-  place.cursor = cursorAt(now());
+  place.cursor = cursor;
+  place.counts = countsFrom(unit, cursor.at);
   reader.faults = {};
   reader.running = true;
 }
 
-void startMemory(Unit& unit, bool silent) {
-  start(unit.stream.memory);
+void startMemory(Unit& unit, const CaptureCursor& cursor) {
+  start(unit, unit.stream.memory, cursor);
   unit.stream.memory.faults = unit.stream.path.faults;
-  startCounts(unit, unit.stream.counts, silent);
 }
 
 // What lies in the buffer that was not full stays in the unit and opens the next capture.
 void keepPartBuffer(Unit& unit, StreamReader& reader) {
   const uint64_t moment = now();
-  StreamPlace& place = placeOf(reader);
-  if (moment - place.cursor.at > closesAfter) place.cursor = cursorAt(moment - closesAfter);
+  CaptureCursor& cursor = placeOf(reader).cursor;
+  if (moment - cursor.at > closesAfter) loseCapture(unit, cursor, moment - closesAfter);
   while (placeOf(reader).cursor.at < moment) read(unit, reader, moment, nullptr, mostAtOnce);
   StreamPlace& last = placeOf(reader);
   last.held -= last.ready;
@@ -88,7 +89,7 @@ void keepPartBuffer(Unit& unit, StreamReader& reader) {
 
 void startOrphan(Unit& unit) {
   unit.stream.orphan = false;
-  startMemory(unit, false);
+  startMemory(unit, cursorAt(now()));
 }
 
 int32_t setNumber(std::string_view value, int64_t most, uint64_t& out) {
@@ -109,6 +110,11 @@ void follow(CaptureGap& gap, const RegisterWrite& write, uint16_t at, uint8_t bi
 }
 
 }  // namespace
+
+const CaptureCounts& captureCounts(const Unit& unit) {
+  const StreamReader& memory = unit.stream.memory;
+  return memory.running ? memory.places[memory.current].counts : unit.disk.counts;
+}
 
 // ---- The subject ----
 
@@ -201,7 +207,7 @@ int32_t KelvaneAPIMemoryCaptureStart(uintptr_t handle, KelvaneAPIMemoryCaptureCo
   return withUnit({handle, Call::MemoryCaptureStart, config}, [&](Unit& unit) -> int32_t {
     constexpr int32_t pcapng = 0;
     if (config.Format != pcapng || unit.stream.memory.running || diskRuns(unit)) return Failed;
-    startMemory(unit, !startDataPath(unit));
+    startMemory(unit, startDataPath(unit));
     return Success;
   });
 }
@@ -210,8 +216,7 @@ int32_t KelvaneAPIMemoryCaptureStop(uintptr_t handle) {
   return withUnit({handle, Call::MemoryCaptureStop}, [](Unit& unit) -> int32_t {
     StreamReader& memory = unit.stream.memory;
     if (!memory.running) return NotStarted;
-    // Out of a silent ring nothing came that could wait for the next capture.
-    if (!unit.stream.counts.silent) keepPartBuffer(unit, memory);
+    keepPartBuffer(unit, memory);
     memory.running = false;
     return Success;
   });
@@ -224,7 +229,6 @@ int32_t KelvaneAPIMemoryCaptureGet(uintptr_t handle, uint8_t* buffer, int32_t* l
     const uint32_t room = std::min(uint32_t(*length), mostAtOnce);
     *length = 0;
     if (!stream.memory.running && !stream.mirror.running) return NotStarted;
-    if (stream.memory.running && stream.counts.silent) return NotReady;
     StreamReader& reader = stream.memory.running ? stream.memory : stream.mirror;
     *length = int32_t(read(unit, reader, now(), buffer, room));
     return *length ? Success : NotReady;
@@ -248,7 +252,7 @@ int32_t KelvaneAPIMirrorStart(uintptr_t handle) {
     if (unit.stream.memory.running) return Failed;
     StreamReader& mirror = unit.stream.mirror;
     placeOf(mirror).held = placeOf(mirror).ready = 0;
-    start(mirror);
+    start(unit, mirror, cursorAt(now()));
     return Success;
   });
 }
@@ -261,7 +265,7 @@ int32_t KelvaneAPIMirrorStop(uintptr_t handle) {
   });
 }
 
-// Whichever process started the capture. Its counters are read with every full second.
+// Whichever process started the capture.
 int32_t KelvaneAPIGetCaptureState(uintptr_t handle, KelvaneApiCaptureState* out) {
   return withUnit({handle, Call::GetCaptureState}, [&](Unit& unit) -> int32_t {
     if (!out) return Failed;
@@ -269,8 +273,8 @@ int32_t KelvaneAPIGetCaptureState(uintptr_t handle, KelvaneApiCaptureState* out)
     enum Kind : uint32_t { Disk = 1, Memory = 2 };
     const bool isMemory = unit.stream.memory.running;
     if (!isMemory && !diskRuns(unit)) return Success;
-    CaptureCounts& counts = isMemory ? unit.stream.counts : unit.disk.counts;
-    if (isMemory) updateCounts(unit, counts, lastEdge(unit));
+    if (isMemory) loseOldFrames(unit, placeOf(unit.stream.memory), now());
+    const CaptureCounts& counts = captureCounts(unit);
     out->kind = isMemory ? Memory : Disk;
     out->startNs = counts.startedAt;
     out->sync = clockWord(unit, out->deviationPs);
@@ -278,8 +282,8 @@ int32_t KelvaneAPIGetCaptureState(uintptr_t handle, KelvaneApiCaptureState* out)
     if (!out->statsValid) return Success;
     out->atNs = counts.at;
     for (int port = 0; port < 2; ++port) {
-      out->received[port] = counts.received[port];
-      out->accepted[port] = counts.accepted[port];
+      out->received[port] = counts.seen[port].received;
+      out->accepted[port] = counts.seen[port].accepted;
       out->dropped[port] = droppedFrames(unit, counts, port);
     }
     return Success;

@@ -10,6 +10,7 @@ constexpr uint32_t streamBuffer = 16384;
 
 struct StreamPlace {
   CaptureCursor cursor;
+  CaptureCounts counts;
   uint64_t lastFrameAt;
   uint32_t held;   // bytes that were built and not handed over
   uint32_t ready;  // as many of them lie in closed buffers
@@ -28,9 +29,11 @@ struct StreamReader {
 struct StreamState {
   CapturePath path;
   StreamReader memory, mirror;
-  CaptureCounts counts;  // of the memory capture
   BlocksState blocks;
   bool orphan;           // the next boot finds a memory capture of a dead process
 };
 
 KELVANE_SUBJECT(stream)
+
+// The counts of the capture that runs, to memory or to disk.
+const CaptureCounts& captureCounts(const Unit& unit);
