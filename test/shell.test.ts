@@ -1,7 +1,15 @@
 /** The shell by itself, with a page of the test's own and the browser's keys out of reach. */
 
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
@@ -106,11 +114,36 @@ test("opening files: filters, order, several at once, and a way out", async () =
   await dialog.cancel();
   expect(await cancelled).toBeNull();
 
-  const typed = shell.dialogs.openFile();
+  const found = shell.dialogs.openFile();
   await fileDialog(page);
   await page.keyboard.type("no");
   await page.keyboard.press("Enter");
-  expect(await typed).toBe(join(documents, "notes.txt"));
+  expect(await found).toBe(join(documents, "notes.txt"));
+});
+
+test("twenty thousand files open at once, newest first when wanted, or by a typed path", async () => {
+  const folder = join(documents, "old");
+  for (let count = 0; count < 20_000; count += 1) writeFileSync(join(folder, `${count}.pcap`), "");
+  utimesSync(join(folder, "77.pcap"), new Date(), new Date(Date.now() + 60_000));
+  const chosen = shell.dialogs.openFile({ folder });
+  const dialog = await fileDialog(page);
+  const drawn = await dialog.names();
+  expect([drawn.slice(0, 3), drawn.length < 100]).toEqual([["0.pcap", "1.pcap", "2.pcap"], true]);
+  await page.keyboard.press("End");
+  expect((await dialog.names()).at(-1)).toBe("19999.pcap");
+  await dialog.sort("Changed");
+  await page.keyboard.press("Home");
+  expect((await dialog.names())[0]).toBe("77.pcap");
+
+  await dialog.open("Documents");
+  await page.keyboard.type("/none");
+  await page.keyboard.press("Enter");
+  await page.waitForSelector(">>> ::-p-text(“none” was not found.)", { visible: true });
+  await dialog.name(`${folder}/../10.pcap`);
+  await page.keyboard.press("Enter");
+  expect(await chosen).toBe(join(documents, "10.pcap"));
+  rmSync(folder, { recursive: true });
+  mkdirSync(folder);
 });
 
 test("saving: a name gets the format's ending, a file is replaced only when agreed", async () => {

@@ -10,6 +10,7 @@ import type { Bridge } from "./bridge.ts";
 import type { FileFilter } from "./filefilter.ts";
 import type { Entry, FileDialogRequest, Listing, Place, Target } from "./page/messages.ts";
 import type { ShellDialogs, ShellPaths } from "./shell.ts";
+import { typedPath } from "./typedpath.ts";
 
 export interface FileDialogs extends ShellDialogs {
   attach(desk: Bridge): void;
@@ -40,17 +41,15 @@ export function createFileDialogs(paths: ShellPaths, locale: string): FileDialog
   };
 
   async function ask(question: Question): Promise<Choice> {
-    const listing = await listNearest(question.folder, paths);
     if (!desk) return null;
     count += 1;
-    const { folder, several = false, name = "", filters = EVERY_FILE, ...rest } = question;
+    const { several = false, name = "", filters = EVERY_FILE, ...rest } = question;
     const request: FileDialogRequest = {
       ...rest,
       id: count,
       several,
       name,
       filters,
-      listing,
       locale,
     };
     desk.push("fileDialog", request);
@@ -91,6 +90,8 @@ export function createFileDialogs(paths: ShellPaths, locale: string): FileDialog
           return cancelAll();
         case "list":
           return list(payload as string, paths);
+        case "listNearest":
+          return listNearest(payload as string, paths);
         case "look":
           return look(payload as { folder: string; text: string });
         case "makeFolder": {
@@ -128,14 +129,11 @@ async function list(folder: string, paths: ShellPaths): Promise<Listing> {
   const entries = await Promise.all(
     names.filter((name) => !name.startsWith(".")).map((name) => describe(folder, name)),
   );
-  const order = new Intl.Collator(undefined, { numeric: true });
   return {
     folder,
     trail: trailOf(folder),
     places: placesOf(paths),
-    entries: entries
-      .filter((entry) => entry !== null)
-      .sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name)),
+    entries: entries.filter((entry) => entry !== null),
   };
 }
 
@@ -171,8 +169,7 @@ function placesOf({ documents }: ShellPaths): Place[] {
 
 /** What a typed name stands for. */
 async function look({ folder, text }: { folder: string; text: string }): Promise<Target> {
-  const typed = text.startsWith("~") ? join(homedir(), text.slice(1)) : text;
-  const path = resolve(folder, typed);
+  const path = typedPath(text, folder);
   const found = await stat(path).catch(() => null);
   const kind = found?.isDirectory() ? "folder" : found ? "file" : "nothing";
   return { path, kind, name: basename(path), folder: dirname(path) };

@@ -10,7 +10,9 @@ export interface FileDialog {
   open(folder: string): Promise<void>;
   /** A click on the file; with more names, Ctrl and a click on each of the others. */
   choose(...names: string[]): Promise<void>;
-  /** Types the name to save under. */
+  /** A click on the head of a column. */
+  sort(column: string): Promise<void>;
+  /** Types the name to save under, or the path to open. */
   name(text: string): Promise<void>;
   /** Presses the dialog's button, and agrees to replace a file when it asks. */
   confirm(): Promise<void>;
@@ -18,9 +20,11 @@ export interface FileDialog {
 }
 
 const BROWSE = ">>> dialog.browse";
+const READY = `${BROWSE}:not([aria-busy="true"])`;
 
 export async function fileDialog(page: Page): Promise<FileDialog> {
-  const dialog = await page.waitForSelector(BROWSE, { timeout: 5000 });
+  // Only what is visible is looked for again and again, also inside the dialog's own tree.
+  const dialog = await page.waitForSelector(READY, { timeout: 5000, visible: true });
   const title = (await dialog?.evaluate((element) => element.ariaLabel)) ?? "";
 
   async function find(selector: string, text: string): Promise<ElementHandle<Element>> {
@@ -47,6 +51,7 @@ export async function fileDialog(page: Page): Promise<FileDialog> {
       for (const name of others) await (await find(".name", name)).click();
       await page.keyboard.up("Control");
     },
+    sort: async (column) => (await find(".heads button", column)).click(),
     async name(text) {
       await (await page.$(`${BROWSE} #name`))?.click({ count: 3 });
       await page.keyboard.type(text);

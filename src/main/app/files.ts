@@ -7,8 +7,8 @@ import { appRoot } from "../../core/approot.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Event } from "../../core/shared/reading.ts";
+import { typedPath } from "../../shell/typedpath.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
-import { typedFolder } from "./folder.ts";
 
 const SOURCE_WIDTH = 8;
 
@@ -74,10 +74,10 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
     defaultDir: () => documents,
 
     pickDirectory: (current) =>
-      shell.dialogs.chooseFolder({ folder: typedFolder(current, documents) }),
+      shell.dialogs.chooseFolder({ folder: typedPath(current, documents) }),
 
     async openDirectory(dir) {
-      const folder = typedFolder(dir, documents);
+      const folder = typedPath(dir, documents);
       try {
         // Fails for a file of that name, so nothing but a folder is ever opened.
         await makeFolder(folder);
@@ -88,7 +88,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
     },
 
     async captureStart(id, config) {
-      const directory = typedFolder(config.directory, documents);
+      const directory = typedPath(config.directory, documents);
       try {
         await makeFolder(directory);
       } catch {

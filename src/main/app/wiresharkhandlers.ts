@@ -4,10 +4,10 @@ import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { messageOf } from "../../core/shared/failure.ts";
 import { privateFolder, replaceFile } from "../../core/tempfiles.ts";
+import { typedPath } from "../../shell/typedpath.ts";
 import { pcapngWrite } from "../pktgen.ts";
 import * as wireshark from "../wireshark.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
-import { typedFolder } from "./folder.ts";
 
 const CAPTURES = { name: "Capture files", extensions: ["pcapng", "pcap", "cap"] };
 
@@ -36,24 +36,24 @@ export function wiresharkHandlers({ shell }: AppContext) {
       const path =
         file ||
         (await shell.dialogs.openFile({
-          folder: typedFolder(dir, documents),
+          folder: typedPath(dir, documents),
           filters: [CAPTURES, { name: "All files", extensions: ["*"] }],
         }));
       return path ? wireshark.openFile(path, filter) : null;
     },
 
     async wiresharkOpenNewest(dir, sinceMs) {
-      const file = await wireshark.newestCapture(typedFolder(dir, documents), sinceMs);
+      const file = await wireshark.newestCapture(typedPath(dir, documents), sinceMs);
       if (!file) return { error: "No capture file in that folder yet" };
       return { ...(await wireshark.openFile(file)), file };
     },
 
     wiresharkCaptureFiles: (dir, pattern) =>
-      wireshark.captureFiles(typedFolder(dir, documents), pattern),
+      wireshark.captureFiles(typedPath(dir, documents), pattern),
     wiresharkOpenEvents: (span) =>
       wireshark.openEvents({
         ...span,
-        dir: typedFolder(span.dir, documents),
+        dir: typedPath(span.dir, documents),
         tmp: privateFolder(),
       }),
     wiresharkLiveFilter: (filter) => wireshark.liveFilter(join(appData, "Ostevar"), filter),

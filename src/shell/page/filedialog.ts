@@ -88,8 +88,9 @@ function ask(question: {
 export function showFileDialog(port: Port, request: FileDialogRequest): void {
   const { kind, several, filters, locale } = request;
   const title = say(request.title);
-  let listing = request.listing;
+  let listing: Listing = { folder: request.folder, trail: [], places: [], entries: [] };
   let chosen: readonly Entry[] = [];
+  let loads = 0;
 
   const trail = make("nav", { class: "trail", "aria-label": say("Folder") });
   const places = make("nav", { class: "places", "aria-label": say("Places") });
@@ -115,7 +116,8 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     onSelect(entries) {
       chosen = entries;
       const [first] = entries;
-      if (kind === "save" && first && !first.isFolder) name.value = first.name;
+      if (kind !== "save") name.value = "";
+      else if (first && !first.isFolder) name.value = first.name;
       refresh();
     },
     onOpen: (entry) => (entry.isFolder ? go(entry.path) : accept()),
@@ -130,9 +132,9 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     make(
       "footer",
       {},
-      ...(kind === "save" ? [make("label", { for: "name" }, say("Name")), name] : []),
+      make("label", { for: "name" }, say(kind === "save" ? "Name" : "Path")),
+      name,
       ...(kind === "folder" ? [] : [filter]),
-      make("span", { class: "spacer" }),
       cancel,
       confirm,
     ),
@@ -166,8 +168,7 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
   }
 
   function refresh(): void {
-    confirm.disabled =
-      kind === "save" ? !name.value.trim() : kind === "open" && chosen.length === 0;
+    confirm.disabled = !name.value.trim() && (kind === "save" || (kind === "open" && !chosen[0]));
   }
 
   async function attempt(work: () => Promise<void>): Promise<void> {
@@ -178,16 +179,30 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
     }
   }
 
-  const go = (path: string) =>
+  /** Shows the folder that the call answers, unless another one is wanted by then. */
+  const load = (method: string, payload: unknown) =>
     attempt(async () => {
-      show((await port.call("list", path)) as Listing);
-      if (kind !== "save") files.element.focus();
+      loads += 1;
+      const own = loads;
+      dialog.ariaBusy = "true";
+      try {
+        const next = (await port.call(method, payload)) as Listing;
+        if (own === loads) show(next);
+      } finally {
+        if (own === loads) dialog.ariaBusy = "false";
+      }
     });
+
+  async function go(path: string): Promise<void> {
+    await load("list", path);
+    if (kind !== "save") files.list.focus();
+  }
 
   const accept = () =>
     attempt(async () => {
-      if (kind === "folder") return answer([chosen[0]?.path ?? listing.folder]);
       if (kind === "save") return acceptName();
+      if (name.value.trim()) return acceptPath();
+      if (kind === "folder") return answer([chosen[0]?.path ?? listing.folder]);
       const [first] = chosen;
       if (first?.isFolder) return go(first.path);
       const paths = chosen.filter((entry) => !entry.isFolder).map((entry) => entry.path);
@@ -196,6 +211,16 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
 
   const look = (text: string) =>
     port.call("look", { folder: listing.folder, text }) as Promise<Target>;
+
+  async function acceptPath(): Promise<void> {
+    const target = await look(name.value);
+    const isWanted = target.kind === (kind === "folder" ? "folder" : "file");
+    if (isWanted) return answer([target.path]);
+    if (target.kind !== "folder")
+      throw new Error(say("“{name}” was not found.", { name: target.name }));
+    name.value = "";
+    return go(target.path);
+  }
 
   async function acceptName(): Promise<void> {
     const text = name.value.trim();
@@ -225,10 +250,12 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
 
   const onKey: KeyHandler = (event) => {
     const root = dialog.getRootNode() as ShadowRoot;
-    const inList = root.activeElement === files.element;
+    const inList = root.activeElement === files.list;
     const above = listing.trail.at(-2);
     const goesUp =
       (event.key === "Backspace" && inList) || (event.key === "ArrowUp" && event.altKey);
+    // A path that is begun in the list goes on in its field.
+    if (inList && (event.key === "/" || event.key === "~")) return name.focus();
     if (goesUp && above) go(above.path);
     else if (inList && files.key(event)) event.preventDefault();
     else if (event.key === "Enter" && (inList || root.activeElement === name)) accept();
@@ -239,7 +266,10 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
   const leave = present(dialog, onKey, () => answer(null));
   cancel.addEventListener("click", () => answer(null));
   confirm.addEventListener("click", accept);
-  name.addEventListener("input", refresh);
+  name.addEventListener("input", () => {
+    if (kind !== "save") files.clearSelection();
+    refresh();
+  });
   filter.addEventListener("change", () => show(listing));
   newFolder.addEventListener("click", async () => {
     const made = await ask({
@@ -248,19 +278,16 @@ export function showFileDialog(port: Port, request: FileDialogRequest): void {
       field: say("New folder"),
     });
     if (made === null) return;
-    attempt(async () => {
-      const folder = listing.folder;
-      show((await port.call("makeFolder", { folder, name: made })) as Listing);
-    });
+    load("makeFolder", { folder: listing.folder, name: made });
   });
 
-  show(listing);
+  load("listNearest", request.folder);
   if (kind === "save") {
     name.focus();
     const stem = name.value.lastIndexOf(".");
     name.setSelectionRange(0, stem > 0 ? stem : name.value.length);
   } else {
-    files.element.focus();
+    files.list.focus();
   }
 }
 

@@ -66,6 +66,7 @@ export interface FileDialogRequest {
   /** The name proposed to save under. */
   readonly name: string;
   readonly filters: readonly FileFilter[];
-  readonly listing: Listing;
+  /** Where the dialog starts. */
+  readonly folder: string;
   readonly locale: string;
 }

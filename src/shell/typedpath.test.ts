@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { typedFolder } from "./folder.ts";
+import { typedPath } from "./typedpath.ts";
 
 it.runIf(process.platform !== "win32")("takes a typed folder for what its user means", () => {
   const cases = {
@@ -13,6 +13,6 @@ it.runIf(process.platform !== "win32")("takes a typed folder for what its user m
     "  ": "/docs",
     "": "/docs",
   };
-  const found = Object.keys(cases).map((typed) => [typed, typedFolder(typed, "/docs")]);
+  const found = Object.keys(cases).map((typed) => [typed, typedPath(typed, "/docs")]);
   expect(Object.fromEntries(found)).toEqual(cases);
 });
