@@ -1,6 +1,7 @@
 /** The stability of a unit's timestamps: what they follow, and the monitor that measures them. */
 
 import * as device from "../main/device/index.ts";
+import type { SyncSource } from "./shared/unitrecords.ts";
 
 /** The sync sources that can be forced, by the value of their register. */
 export const OVERRIDES = ["auto", "host", "gps", "ext", "none"] as const;
@@ -10,12 +11,6 @@ export const REG_SYNC_OVR = 0x0185;
 
 /** From this bitstream on the sync source can be forced. */
 export const OVERRIDE_FPGA = 486;
-
-export interface SyncSource {
-  key: "host" | "gps" | "ext" | "none";
-  label: string;
-  forced?: true;
-}
 
 export interface MonitorConfig {
   rate?: number;

@@ -1,12 +1,11 @@
 /** The generator's file formats: captures read into frames, lists kept as text, frames for Wireshark. */
 
 export { type CapturedFrame, type CaptureReadResult, readCapture } from "./pktgen/capture.ts";
-export { configRead, configWrite, type GeneratorConfig } from "./pktgen/config.ts";
 export {
-  crc32,
-  type GeneratorFrame,
-  hasTrailingFcs,
-  MAX_FRAME_BYTES,
-  preambleBytes,
-} from "./pktgen/frame.ts";
+  configRead,
+  configWrite,
+  type GeneratorConfig,
+  type ListedFrame,
+} from "./pktgen/config.ts";
+export { crc32, hasTrailingFcs, preambleBytes } from "./pktgen/frame.ts";
 export { pcapngWrite } from "./pktgen/pcapng.ts";

@@ -7,6 +7,7 @@
 
 import type { CaptureConfig } from "./captureconfig.ts";
 import type { DeviceList } from "./devices.ts";
+import type { GeneratorFrame } from "./generatorframe.ts";
 import type { DetectorChoice } from "./microburst.ts";
 import type { Event, PerPort, Reading, TunnelStatus } from "./reading.ts";
 import type {
@@ -14,11 +15,14 @@ import type {
   FieldFilterRecord,
   FirmwareImage,
   GeneratorParameters,
+  GeneratorPps,
+  GeneratorProfile,
   PatternFilterRecord,
   PortSpeed,
   SfpDom,
   SfpModule,
   StatisticsV1,
+  SyncState,
   TypeSelection,
   UpdateProgress,
 } from "./unitrecords.ts";
@@ -72,27 +76,25 @@ export interface GeneratorConfig {
   count: number;
   captureGaps: boolean;
   manager: Record<string, unknown> | null;
-  frames: GeneratorFrame[];
+  frames: GeneratorFrameText[];
 }
 
-export interface GeneratorFrame {
-  data: string;
-  tsNs: string;
-  preamble: number;
-  gapWords: number;
-  gapMaxWords: number;
-  badFcs: boolean;
-  srcMode: number;
-  dstMode: number;
+/** Where the fields that a frame's modifiers change lie in it, and the checksums over them. */
+export interface ModifierOffsets {
   srcOffset: number;
   dstOffset: number;
   ck1Offset: number;
   ck2Offset: number;
-  sportMode: number;
-  dportMode: number;
   sportOffset: number;
   dportOffset: number;
-  port: number;
+}
+
+/** A generator frame as text. The window finds the offsets itself, and gives none. */
+export interface GeneratorFrameText
+  extends Omit<GeneratorFrame, "data" | "tsNs">,
+    Partial<ModifierOffsets> {
+  data: string;
+  tsNs: string;
 }
 
 export interface FrameSet {
@@ -214,8 +216,8 @@ export interface BridgeMethods {
   xadcGet(id: number): UnnamedAnswer | null;
   xadcClear(id: number): boolean | null;
   gpsDetail(id: number): UnnamedAnswer | null;
-  syncGet(id: number): UnnamedAnswer | null;
-  syncSet(id: number, mode: string): UnnamedAnswer | null;
+  syncGet(id: number): SyncState | null;
+  syncSet(id: number, mode: string): SyncState | Refused | null;
   tsmonStart(id: number, cfg: UnnamedArgument, bins: number): UnnamedAnswer | null;
   tsmonStop(id: number, bins: number): UnnamedAnswer | null;
   tsmonReset(id: number, bins: number): UnnamedAnswer | null;
@@ -238,12 +240,12 @@ export interface BridgeMethods {
     frames: (GeneratorParameters & { data: string })[],
     withFrames: boolean,
   ): boolean | null;
-  pktgenProfile(id: number, profile: UnnamedArgument): boolean | null;
+  pktgenProfile(id: number, profile: GeneratorProfile): boolean | null;
   pktgenStart(id: number, port: number, gapWords: number, count: number): boolean | null;
   pktgenStop(id: number, port: number): boolean | null;
   pktgenRoute(id: number, mask: number): boolean | null;
   pktgenRouteGet(id: number): number | null;
-  pktgenPps(id: number): UnnamedAnswer | null;
+  pktgenPps(id: number): GeneratorPps | null;
   pktgenPpsSet(id: number, enable: boolean, leadNs: number): boolean | null;
   pktgenStatus(id: number, port: number): { running: boolean; sent: number } | null;
 
@@ -277,7 +279,9 @@ export interface BridgeMethods {
   wiresharkOpenEvents(span: EventSpan): Done<{ file?: string }>;
   wiresharkLiveFilter(filter: string): Done;
   wiresharkOpenLive(mac: string): Done;
-  wiresharkOpenFrames(frames: Pick<GeneratorFrame, "data" | "tsNs" | "port" | "preamble">[]): Done;
+  wiresharkOpenFrames(
+    frames: Pick<GeneratorFrameText, "data" | "tsNs" | "port" | "preamble">[],
+  ): Done;
   wiresharkMerge(): Done | null;
 
   saveReport(

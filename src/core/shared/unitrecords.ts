@@ -114,6 +114,55 @@ export interface GeneratorParameters {
   ck2Offset?: number;
 }
 
+/** The traffic shape that the generator walks by itself. Flags are 0 and 1. */
+export interface GeneratorProfile {
+  /** The shape; 0 holds one value, or is no profile at all. */
+  mode: number;
+  /** How long each value lasts, in eighths of a second. */
+  stepEighths: number;
+  /** How far each gap is moved at random, to either side. */
+  jitterWords: number;
+  /** The bounds, the busier one first: gaps in words, or rate indices. */
+  minWords: number;
+  maxWords: number;
+  rateDomain: number;
+  /** The length on the wire by which shares of the link become gaps. */
+  frameBytes: number;
+  /** The gap alternates between two bounds; 0 and 0 are the words either side of the target. */
+  oscillate: number;
+  oscLoWords: number;
+  oscHiWords: number;
+  /** How many frames in a row share one draw of the jitter. */
+  jitterRunLo: number;
+  jitterRunHi: number;
+}
+
+/** Runs of the generator that start on the second of the PPS. */
+export interface GeneratorPps {
+  enabled: boolean;
+  /** From the launch to the start delimiter on the wire. */
+  leadNs: number;
+  aligned: boolean;
+  /** Seconds that started a run, and that found the last one still going; both wrap at 256. */
+  taken: number;
+  missed: number;
+}
+
+/** What the unit's timestamps follow. */
+export interface SyncSource {
+  key: "host" | "gps" | "ext" | "none";
+  label: string;
+  forced?: true;
+}
+
+export interface SyncState {
+  /** The sync source can be forced. */
+  supported: boolean;
+  /** What it is forced to: "auto", "host", "gps", "ext" or "none". */
+  mode: string;
+  source: SyncSource;
+}
+
 export interface SfpModule {
   present: boolean;
   identifier: number;

@@ -3,7 +3,11 @@
  * a port are given port 0.
  */
 
-import type { GeneratorParameters } from "../../core/shared/unitrecords.ts";
+import type {
+  GeneratorParameters,
+  GeneratorPps,
+  GeneratorProfile,
+} from "../../core/shared/unitrecords.ts";
 import { flag } from "./convert.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
@@ -12,20 +16,6 @@ import { blank, type RecordOf } from "./records.ts";
 export interface GeneratorDescriptor extends GeneratorParameters {
   /** The frame without its FCS, unless raw. */
   data: Uint8Array;
-}
-
-/** The traffic shape that the generator walks by itself. */
-export type GeneratorProfile = RecordOf<"KelvaneApiPktGenProfile">;
-
-/** Runs aligned to the second of the PPS. */
-export interface GeneratorPps {
-  enabled: boolean;
-  /** From the launch to the start delimiter on the wire. */
-  leadNs: number;
-  aligned: boolean;
-  /** Seconds taken and missed; both wrap at 256. */
-  taken: number;
-  missed: number;
 }
 
 export interface FrameLayout {
@@ -161,24 +151,6 @@ export function pktgenProfileSet(id: number, profile: GeneratorProfile): boolean
 export function pktgenProfileGet(id: number): GeneratorProfile | null {
   const profile = blank<"KelvaneApiPktGenProfile">();
   return api()?.pgProfileGet(id, profile) === 0 ? profile : null;
-}
-
-/** The rate index at which the engine starts no frame. */
-const RATE_PAUSE = 64;
-/** Rate indices for each halving of the link. */
-const RATE_STEPS = 4;
-
-/** The nearest rate index of a share of the link: 0 the whole link, 4 a half, 8 a quarter. */
-export function rateIndexForPercent(percent: number): number {
-  if (!(percent > 0)) {
-    return RATE_PAUSE;
-  }
-  const index = Math.round(-RATE_STEPS * Math.log2(percent / 100));
-  return Math.min(RATE_PAUSE - 1, Math.max(0, index));
-}
-
-export function ratePercentForIndex(index: number): number {
-  return index >= RATE_PAUSE ? 0 : 100 * 2 ** (-Math.max(0, index) / RATE_STEPS);
 }
 
 /** Where the addresses and checksums of a frame lie; null for a frame without IP. */

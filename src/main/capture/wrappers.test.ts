@@ -1,6 +1,7 @@
 /** What the wrappers make of their arguments and of the library's answers. */
 
 import { beforeEach, expect, test, vi } from "vitest";
+import type { GeneratorProfile } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 
 const library = vi.hoisted(() => {
@@ -31,7 +32,7 @@ beforeEach(() => {
 const bytes = (...values: number[]) => Buffer.from(values);
 const zeros = (count: number) => new Array<number>(count).fill(0);
 
-const PROFILE: capture.GeneratorProfile = {
+const PROFILE: GeneratorProfile = {
   mode: 0,
   stepEighths: 8,
   jitterWords: 0,
@@ -355,11 +356,4 @@ test("reads the state of a board in its boot loader", () => {
     return capture.recoveryPresent();
   });
   expect(states).toEqual([false, true, "nodriver", false]);
-});
-
-test("counts rate indices in quarter octaves of the link", () => {
-  expect([0, Number.NaN, 100, 250, 50, 25, 1, 0.0001].map(capture.rateIndexForPercent)).toEqual([
-    64, 64, 0, 0, 4, 8, 27, 63,
-  ]);
-  expect([64, 70, 4, 8, -3, 0].map(capture.ratePercentForIndex)).toEqual([0, 0, 50, 25, 100, 100]);
 });

@@ -3,13 +3,10 @@
  * record for each frame, and the upper bounds of random gaps.
  */
 
+import { BRAM_BYTES, MAX_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
 
-export const MAX_FRAMES = 255;
-
 const WORD = 8;
-const FRAME_MEMORY = 16384;
-const MAX_FRAME_LENGTH = 0x3fff;
 const MIN_FRAME_LENGTH = 60;
 const MIN_RAW_LENGTH = 16;
 
@@ -58,7 +55,7 @@ interface FramePlan {
 
 /** Null when a frame breaks a rule of the table. */
 export function encodeTable(rows: readonly GeneratorDescriptor[]): GeneratorTable | null {
-  const frames = Buffer.alloc(FRAME_MEMORY);
+  const frames = Buffer.alloc(BRAM_BYTES);
   // The descriptor of zeros behind the last frame ends the table.
   const descriptors = Buffer.alloc((rows.length + 1) * DESCRIPTOR);
   const modifiers = Buffer.alloc(rows.length * MODIFIER);
@@ -68,7 +65,7 @@ export function encodeTable(rows: readonly GeneratorDescriptor[]): GeneratorTabl
 
   for (const [i, row] of rows.entries()) {
     const plan = planFrame(row);
-    if (!isSound(plan) || word * WORD + plan.length > FRAME_MEMORY) return null;
+    if (!isSound(plan) || word * WORD + plan.length > BRAM_BYTES) return null;
     frames.set(plan.data, word * WORD);
     writeDescriptor(descriptors.subarray(i * DESCRIPTOR), plan, word);
     writeModifier(modifiers.subarray(i * MODIFIER), plan);
@@ -123,7 +120,7 @@ function isSound({ data, raw, length, src, dst, sport, dport, ck1, ck2 }: FrameP
   const checksum = (offset: number) => offset === 0 || inside(offset, CHECKSUM_LENGTH);
   return (
     data.length >= (raw ? MIN_RAW_LENGTH : 1) &&
-    length <= MAX_FRAME_LENGTH &&
+    length <= MAX_FRAME_BYTES &&
     field(src, ADDRESS_LENGTH) &&
     field(dst, ADDRESS_LENGTH) &&
     field(sport, PORT_LENGTH) &&

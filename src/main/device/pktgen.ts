@@ -1,11 +1,13 @@
-import type { GeneratorDescriptor, GeneratorProfile } from "../capture.ts";
+import { MAX_FRAMES } from "../../core/shared/generatorframe.ts";
+import type { GeneratorProfile } from "../../core/shared/unitrecords.ts";
+import type { GeneratorDescriptor } from "../capture.ts";
 import { fpgaVersion } from "./detector.ts";
 import type { Device } from "./device.ts";
-import { encodeTable, MAX_FRAMES } from "./generatortable.ts";
+import { encodeTable } from "./generatortable.ts";
 import { loadOnce } from "./loadedtable.ts";
 import { featureMask, fpgaPoke } from "./registers.ts";
 
-export type { GeneratorDescriptor, GeneratorProfile };
+export type { GeneratorDescriptor };
 
 const GENERATOR_FUNCTION = 0x04;
 /** Before this FPGA version no function had an enable of its own. */

@@ -6,6 +6,7 @@ import * as memcapture from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
+import type { SyncSource, SyncState } from "../../core/shared/unitrecords.ts";
 import {
   type MonitorConfig,
   OVERRIDE_FPGA,
@@ -13,7 +14,6 @@ import {
   REG_SYNC_OVR,
   readOverride,
   type StabilitySnapshot,
-  type SyncSource,
   syncSource,
   TsMonitor,
 } from "../../core/tsmonitor.ts";
@@ -75,13 +75,6 @@ function gpsDetail(entry: UnitEntry) {
 const REG_TIMING_STATUS = 0x0118;
 const REG_SETUP = 0x0100;
 const SETUP_NTP_MODE = 0x08;
-
-interface SyncState {
-  /** The sync source can be forced. */
-  supported: boolean;
-  mode: string;
-  source: SyncSource;
-}
 
 function syncState(entry: UnitEntry): SyncState {
   const read = (address: number) => device.fpgaPeek(entry.device, address)?.[0] ?? 0;

@@ -1,7 +1,8 @@
 /** Turns a capture file, classic pcap or pcapng, into frames that the generator can replay. */
 
+import { MAX_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
 import { DEFAULT_TICKS, ticksPerSecond } from "../tickrate.ts";
-import { hasTrailingFcs, MAX_FRAME_BYTES, preambleBytes, withoutFcs } from "./frame.ts";
+import { hasTrailingFcs, preambleBytes, withoutFcs } from "./frame.ts";
 
 export interface CapturedFrame {
   data: Uint8Array;

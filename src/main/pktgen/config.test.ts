@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
-import { configRead, configWrite, type GeneratorFrame } from "../pktgen.ts";
+import { configRead, configWrite, type ListedFrame } from "../pktgen.ts";
 
-const plain: GeneratorFrame = {
+const plain: ListedFrame = {
   data: Buffer.from("00ff10", "hex"),
   tsNs: 0n,
   preamble: 0,
@@ -24,7 +24,7 @@ const list = { gap: 1500, count: 7, captureGaps: true, manager: null };
 
 describe("a list written and read again", () => {
   it("is the same, its time stamps to the nanosecond", () => {
-    const frames: GeneratorFrame[] = [
+    const frames: ListedFrame[] = [
       plain,
       { ...plain, tsNs: 1_798_606_800_123_456_789n, gapWords: 5, gapMaxWords: 9, port: 1 },
       { ...plain, badFcs: true, srcMode: 1, srcOffset: 26, ck1Offset: 24, ck2Offset: 40 },
@@ -36,7 +36,7 @@ describe("a list written and read again", () => {
   });
 
   it("is laid out for other readers", () => {
-    const raw = { ...plain, preamble: 8, badFcs: true, srcMode: 3, srcOffset: 26 };
+    const raw = { ...plain, preamble: 2, badFcs: true, srcMode: 3, srcOffset: 26 };
     const text = configWrite({
       ...list,
       gap: -1,
@@ -52,7 +52,7 @@ describe("a list written and read again", () => {
   "manager": {"a":[1]},
   "frames": [
     { "data": "00ff10", "timestampNs": 5, "port": "B" },
-    { "data": "00ff10", "preamble": 8, "srcOffset": 26 },
+    { "data": "00ff10", "preamble": 2, "srcOffset": 26 },
     { "data": "00ff10" }
   ]
 }
@@ -65,10 +65,11 @@ const file = (more: object, ...frames: unknown[]) => JSON.stringify({ frames, ..
 
 it("reads what scripts write, and steps over what it does not know", () => {
   const row = { data: "00FF10", srcMode: "increment", dstMode: 7, sportMode: "Increment", x: 1 };
-  const read = configRead(file({ later: true, manager: [1] }, { ...row, port: "b" }));
+  const gaps = { gap: -3, gapMax: 1e12 };
+  const read = configRead(file({ later: true, manager: [1] }, { ...row, ...gaps, port: "b" }));
   expect(read).toEqual({
     ...{ gap: 0, count: 0, captureGaps: false, manager: null },
-    frames: [{ ...plain, srcMode: 1, dstMode: 3 }],
+    frames: [{ ...plain, srcMode: 1, dstMode: 3, gapMaxWords: 2 ** 36 - 1 }],
   });
 });
 
@@ -83,6 +84,9 @@ it.each([
   ["a row that is no record", file({}, { data: "00" }, null)],
   ["no data", file({}, { data: "" })],
   ["half a byte", file({}, { data: "000" })],
+  ["a frame longer than the unit takes", file({}, { data: "00".repeat(16384) })],
+  ["a preamble longer than its frame", file({}, { data: "0000", preamble: 8 })],
+  ["a time stamp in words", file({}, { data: "00", timestampNs: "now" })],
   ["a prefix", file({}, { data: "0x00" })],
   ["a blank", file({}, { data: "00 00 " })],
 ])("refuses %s", (_, text) => {

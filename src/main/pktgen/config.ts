@@ -1,15 +1,19 @@
 /** A generator list as a text file, which the command-line tool and scripts read too. */
 
-import type { GeneratorConfig as BridgeGeneratorConfig } from "../../core/shared/bridge.ts";
-import type { GeneratorFrame } from "./frame.ts";
+import type {
+  GeneratorConfig as BridgeGeneratorConfig,
+  ModifierOffsets,
+} from "../../core/shared/bridge.ts";
+import { type GeneratorFrame, MAX_FRAMES, soundFrame } from "../../core/shared/generatorframe.ts";
+
+export type ListedFrame = GeneratorFrame & Partial<ModifierOffsets>;
 
 export interface GeneratorConfig extends Omit<BridgeGeneratorConfig, "frames"> {
-  frames: GeneratorFrame[];
+  frames: ListedFrame[];
 }
 
 const FORMAT = "kelvane-pktgen10g";
 const VERSION = 1;
-const MAX_FRAMES = 255;
 const MODE_NAMES = ["none", "increment", "decrement", "random"];
 
 export function configWrite(config: GeneratorConfig): string {
@@ -31,7 +35,7 @@ export function configWrite(config: GeneratorConfig): string {
 }
 
 /** Only what differs from a plain frame is written. Nothing is modified in a raw frame. */
-function frameLine(frame: GeneratorFrame): string {
+function frameLine(frame: ListedFrame): string {
   const mode = (value: number) => frame.preamble === 0 && value !== 0 && MODE_NAMES[value];
   const { srcMode, dstMode, sportMode, dportMode } = frame;
   const movesAddress = srcMode || dstMode;
@@ -70,13 +74,14 @@ export function configRead(text: string): GeneratorConfig | null {
   }
   const rows = file.frames;
   if (!Array.isArray(rows) || rows.length < 1 || rows.length > MAX_FRAMES) return null;
-  if (!rows.every((row) => isObject(row) && isHex(row.data))) return null;
+  const frames = rows.map(readFrame);
+  if (!frames.every((frame) => frame !== null)) return null;
   return {
     gap: number(file.gap),
     count: number(file.count),
     captureGaps: Boolean(file.captureGaps),
     manager: isObject(file.manager) ? file.manager : null,
-    frames: rows.map(readFrame),
+    frames,
   };
 }
 
@@ -91,38 +96,39 @@ function parse(text: string): Json | null {
   }
 }
 
-function readFrame(row: Json): GeneratorFrame {
-  const preamble = number(row.preamble);
-  const mode = (value: unknown) => {
-    if (preamble !== 0) return 0;
-    if (typeof value === "number") return value & 3;
-    return Math.max(0, MODE_NAMES.indexOf(String(value)));
-  };
-  return {
-    data: Buffer.from(String(row.data), "hex"),
-    tsNs: BigInt.asUintN(64, BigInt((row.timestampNs as string | number | undefined) ?? 0)),
-    preamble,
-    gapWords: number(row.gap),
-    gapMaxWords: number(row.gapMax),
-    badFcs: preamble === 0 && Boolean(row.badFcs),
+function readFrame(row: unknown): ListedFrame | null {
+  if (!isObject(row) || !isHex(row.data)) return null;
+  const mode = (value: unknown) =>
+    typeof value === "number" ? value : Math.max(0, MODE_NAMES.indexOf(String(value)));
+  const frame = soundFrame(Buffer.from(row.data, "hex"), {
+    tsNs: row.timestampNs,
+    preamble: row.preamble,
+    gapWords: row.gap,
+    gapMaxWords: row.gapMax,
+    badFcs: row.badFcs,
     srcMode: mode(row.srcMode),
     dstMode: mode(row.dstMode),
-    srcOffset: number(row.srcOffset),
-    dstOffset: number(row.dstOffset),
-    ck1Offset: number(row.ck1Offset),
-    ck2Offset: number(row.ck2Offset),
     sportMode: mode(row.sportMode),
     dportMode: mode(row.dportMode),
-    sportOffset: number(row.sportOffset),
-    dportOffset: number(row.dportOffset),
-    port: row.port === "B" || row.port === 1 ? 1 : 0,
-  };
+    port: row.port === "B" ? 1 : row.port,
+  });
+  return (
+    frame && {
+      ...frame,
+      srcOffset: number(row.srcOffset),
+      dstOffset: number(row.dstOffset),
+      ck1Offset: number(row.ck1Offset),
+      ck2Offset: number(row.ck2Offset),
+      sportOffset: number(row.sportOffset),
+      dportOffset: number(row.dportOffset),
+    }
+  );
 }
 
 const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-const isHex = (value: unknown) =>
+const isHex = (value: unknown): value is string =>
   typeof value === "string" && value !== "" && value.length % 2 === 0 && !/[^0-9a-f]/i.test(value);
 
 const number = (value: unknown) => Number(value) || 0;

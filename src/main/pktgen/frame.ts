@@ -1,21 +1,6 @@
-/** One row of a generator list, and what its bytes tell about preamble and checksum. */
+/** What a frame's bytes tell about its preamble and checksum. */
 
 import * as zlib from "node:zlib";
-import type { GeneratorFrame as BridgeGeneratorFrame } from "../../core/shared/bridge.ts";
-
-/** A row as it is worked with here; only on its way to the window it is all text. */
-export interface GeneratorFrame extends Omit<BridgeGeneratorFrame, "data" | "tsNs"> {
-  /**
-   * From the destination address to the end of the payload. With a preamble, those bytes come
-   * first and the frame's own checksum last, and the unit replays the row as it is.
-   */
-  data: Uint8Array;
-  /** Nanoseconds since the epoch exceed what a plain number holds exactly. */
-  tsNs: bigint;
-}
-
-/** The generator's descriptor has 14 bits for a length. */
-export const MAX_FRAME_BYTES = 0x3fff;
 
 const FCS_BYTES = 4;
 /** Shorter frames were padded after their last four bytes were written, or never had an FCS. */

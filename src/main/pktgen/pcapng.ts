@@ -1,6 +1,7 @@
 /** Writes generator frames as a capture file, as they would appear on the wire. */
 
-import { type GeneratorFrame, withoutFcs } from "./frame.ts";
+import type { GeneratorFrame } from "../../core/shared/generatorframe.ts";
+import { withoutFcs } from "./frame.ts";
 
 type Row = Pick<GeneratorFrame, "data"> &
   Partial<Pick<GeneratorFrame, "tsNs" | "port" | "preamble">>;

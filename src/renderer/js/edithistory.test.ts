@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { createHistory } from "./edithistory.ts";
 
 it("undoes a run of typing at once, and takes it back", () => {
-  const history = createHistory<string>();
+  const history = createHistory<string>((text) => text.length);
   history.record("", { tag: "gap" });
   history.record("1", { tag: "gap" });
   history.record("12", { tag: "size" });
@@ -18,4 +18,12 @@ it("undoes a run of typing at once, and takes it back", () => {
   expect(history.undo("56")).toBe("5");
   history.clear();
   expect([history.canUndo(), history.canRedo()]).toEqual([false, false]);
+});
+
+it("forgets the oldest steps before they fill the memory, but never the latest", () => {
+  const history = createHistory<number>((size) => size);
+  for (const size of [1, 20_000_000, 20_000_000, 20_000_001]) history.record(size);
+  expect([0, 0, 0].map((now) => history.undo(now))).toEqual([20_000_001, 20_000_000, null]);
+  history.record(60_000_000);
+  expect(history.undo(0)).toBe(60_000_000);
 });

@@ -15,8 +15,16 @@ export interface EditHistory<Snapshot> {
 }
 
 const MOST_STEPS = 200;
+/** What they may hold together, in letters. */
+const ROOM = 50_000_000;
 
-export function createHistory<Snapshot>(): EditHistory<Snapshot> {
+/**
+ * `sizeOf` tells how many letters a snapshot holds: the oldest ones go before they fill the memory,
+ * but never the latest.
+ */
+export function createHistory<Snapshot>(
+  sizeOf: (snapshot: Snapshot) => number,
+): EditHistory<Snapshot> {
   const undone: Snapshot[] = [];
   const done: Snapshot[] = [];
   let lastTag: string | null = null;
@@ -36,7 +44,11 @@ export function createHistory<Snapshot>(): EditHistory<Snapshot> {
       lastTag = tag;
       if (goesOn) return;
       done.push(before);
-      if (done.length > MOST_STEPS) done.shift();
+      let held = done.reduce((sum, each) => sum + sizeOf(each), 0);
+      while (done.length > MOST_STEPS || (held > ROOM && done.length > 1)) {
+        const [oldest = before] = done.splice(0, 1);
+        held -= sizeOf(oldest);
+      }
     },
     undo: (now) => step(done, undone, now),
     redo: (now) => step(undone, done, now),

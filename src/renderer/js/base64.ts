@@ -1,0 +1,22 @@
+/** Frames as text: for the bridge, the storage and the clipboard. */
+
+/** A frame's bytes are replaced, never changed, and each store writes them all. */
+const texts = new WeakMap<Uint8Array, string>();
+
+export function b64(bytes: Uint8Array): string {
+  let text = texts.get(bytes);
+  if (text === undefined) {
+    text = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""));
+    texts.set(bytes, text);
+  }
+  return text;
+}
+
+/** Null for a text that is no base64. */
+export function unb64(text: string): Uint8Array | null {
+  try {
+    return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+  } catch {
+    return null;
+  }
+}

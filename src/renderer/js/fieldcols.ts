@@ -1,0 +1,7 @@
+export {
+  columnsFrom,
+  DEFAULT_COLUMNS,
+  fieldColumn,
+  PINNED,
+  placeColumn,
+} from "./fieldcols/columns.ts";

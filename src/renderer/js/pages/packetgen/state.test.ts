@@ -1,0 +1,144 @@
+/** The list as it is changed, kept for the next start, undone and redone. */
+
+import { beforeEach, expect, it, vi } from "vitest";
+import type { PageContext } from "../../types.ts";
+import { CAPTURE_DELTAS, type GeneratorRow, NO_SHAPING } from "./records.ts";
+import { createState } from "./state.ts";
+import { row } from "./testing.ts";
+
+const KEY = "pg10:02:00:00:00:00:01:0";
+const stored = new Map<string, string>();
+let room = Number.POSITIVE_INFINITY;
+let frames: (() => void)[] = [];
+
+/** What the window does once before it is painted. */
+function paint(): void {
+  const due = frames;
+  frames = [];
+  for (const draw of due) draw();
+}
+
+beforeEach(() => {
+  stored.clear();
+  room = Number.POSITIVE_INFINITY;
+  frames = [];
+  vi.stubGlobal("requestAnimationFrame", (draw: () => void) => frames.push(draw));
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => stored.get(key) ?? null,
+    removeItem: (key: string) => stored.delete(key),
+    setItem(key: string, text: string) {
+      if (text.length > room) throw new Error("full");
+      stored.set(key, text);
+    },
+  });
+});
+
+const open = () => {
+  const state = createState({ device: () => ({ mac: KEY.slice(5, -2) }) } as PageContext);
+  state.restore();
+  return state;
+};
+
+const sizes = (state: { now: { frames: readonly GeneratorRow[] } }) =>
+  state.now.frames.map(({ data }) => data.length);
+
+it("brings the list back as it was, to the nanosecond", () => {
+  const state = open();
+  const list = [
+    row(60, { tsNs: 1_798_606_800_123_456_789n, gapWords: 2 ** 36 - 1, enabled: false }),
+    row(72, { preamble: 8, port: 1, sfd: true }),
+    row(64, { badFcs: true, srcMode: 3, dportMode: 1, gapMaxWords: 9 }),
+  ];
+  const settings = { gapMode: CAPTURE_DELTAS, gap: 7, speed: 2.5, count: 9, route: 4 } as const;
+  state.change({ frames: list, ...settings, pps: "gps", ppsLead: -3, columns: ["n", "f:/ip/ttl"] });
+  expect(open().now).toMatchObject({
+    frames: list,
+    ...settings,
+    ...{ pps: "gps", ppsLead: -3, columns: ["n", "f:/ip/ttl"] },
+    fileLabel: "3 frame(s) restored",
+  });
+  state.change({ frames: [] });
+  expect(stored.has(KEY)).toBe(false);
+});
+
+it("takes no more of a damaged list than what can be a frame", () => {
+  const good = { data: btoa("x".repeat(60)), port: 7, srcMode: 5, gapWords: -1 };
+  const bad = [{ ...good, data: "?" }, { ...good, tsNs: "soon" }, { ...good, preamble: 60 }, null];
+  stored.set(KEY, JSON.stringify({ route: 3, count: 1e10, gap: 0, frames: [...bad, good] }));
+  const { now } = open();
+  expect(now.frames).toEqual([row(60, { srcMode: 1 })]);
+  expect(now).toMatchObject({ route: 1, count: 4294967294, gap: 1 });
+  stored.set(KEY, "{");
+  expect(open().now.frames).toEqual([]);
+});
+
+it("undoes all that happened between two pictures at once, with the selection", () => {
+  const state = open();
+  state.change({ frames: [row(60), row(61)], fileLabel: "2" });
+  paint();
+  state.change({ sel: new Set([1]) });
+  state.change({ frames: [row(70)], sel: new Set(), fileLabel: "1" });
+  state.change({ gap: 5 });
+  expect([state.canUndo(), state.undo()]).toEqual([true, true]);
+  expect(sizes(state)).toEqual([60, 61]);
+  expect(state.now).toMatchObject({ gap: 1, sel: new Set([1]), cursor: 1, fileLabel: "2" });
+  state.redo();
+  expect([sizes(state), state.now.gap, state.now.fileLabel]).toEqual([[70], 5, "1"]);
+  state.undo();
+  state.undo();
+  expect([sizes(state), state.undo()]).toEqual([[], false]);
+
+  state.change({ route: 2, frames: [row(60)] });
+  paint();
+  state.change({ route: 1 });
+  state.change({ route: 2 });
+  paint(); // flipped there and back
+  for (const size of [61, 62, 63]) {
+    state.change({ frames: [row(size)] }, "typing");
+    paint();
+  }
+  state.undo();
+  expect([sizes(state), state.canRedo()]).toEqual([[60], true]);
+  expect(open().canUndo()).toBe(false);
+});
+
+it("a traffic shape that nobody can see stays off, wherever it comes from", () => {
+  const shaping = { ...NO_SHAPING, mode: "sweep", max: "7" } as const;
+  const state = open();
+  state.change({ expert: true, shaping });
+  expect(open().now.shaping).toEqual(shaping);
+  state.change({ expert: false, shaping: { ...shaping, mode: "off" } });
+  state.undo();
+  expect(state.now.shaping).toEqual({ ...shaping, mode: "off" });
+  stored.set(KEY, JSON.stringify({ shaping, frames: [] }));
+  expect(open().now.shaping.mode).toBe("off");
+});
+
+it("a list that the storage has no room for leaves no older one behind, and is told once", () => {
+  const state = open();
+  state.change({ frames: [row(60)] });
+  room = 1000;
+  state.change({ frames: [row(9000)] });
+  expect([stored.size, state.now.message]).toEqual([
+    0,
+    "This list cannot be kept for the next start.",
+  ]);
+  state.change({ message: "" });
+  state.change({ frames: [row(9001)] });
+  expect([state.now.message, state.undo(), sizes(state)]).toEqual(["", true, []]);
+});
+
+it("draws once for all changes, and tells what was drawn before", () => {
+  const state = open();
+  const draw = vi.fn();
+  state.onChange(draw);
+  const first = state.now;
+  state.change({ gap: 2 });
+  state.change({ gap: 3 });
+  paint();
+  paint();
+  expect(draw.mock.calls).toEqual([
+    [first, null],
+    [state.now, first],
+  ]);
+});

@@ -1,0 +1,152 @@
+/** The page's state as it lives: changed in one way, kept for the next start, undone and redone. */
+
+import { createHistory } from "../../edithistory.ts";
+import { t } from "../../i18n.ts";
+import { readStored, writeStored } from "../../storage.ts";
+import type { PageContext } from "../../types.ts";
+import { DEFAULT_SETTINGS, NO_SELECTION, type PacketGenState, UNSEEN } from "./records.ts";
+import { changesFrom, savedText } from "./saved.ts";
+
+type Changes = Partial<PacketGenState>;
+
+/** Called with the state to draw, and with the one that it drew last. */
+type Draw = (now: PacketGenState, drawn: PacketGenState | null) => void;
+
+export interface StateStore {
+  readonly now: PacketGenState;
+  /**
+   * The one way to change anything. All changes within an animation frame are undone together, and so
+   * are the steps in a row that carry the same tag.
+   */
+  change(changes: Changes, tag?: string): void;
+  /** Draws at once, and then at most once an animation frame. */
+  onChange(draw: Draw): void;
+  /** Brings back the list of the last run: once, before anything is done to the list. */
+  restore(): void;
+  undo(): boolean;
+  redo(): boolean;
+  canUndo(): boolean;
+  canRedo(): boolean;
+}
+
+/** How things stood before a change. */
+interface UndoSnapshot {
+  /** As `savedText` has it. */
+  readonly cfg: string | null;
+  readonly sel: readonly number[];
+  readonly label: string;
+}
+
+const EXPERT_KEY = "pg10:expert";
+/** What is stored and undone. */
+const KEPT: ReadonlySet<string> = new Set(["frames", ...Object.keys(DEFAULT_SETTINGS)]);
+
+export function createState(context: PageContext): StateStore {
+  const history = createHistory<UndoSnapshot>(({ cfg }) => cfg?.length ?? 0);
+  const views: { readonly draw: Draw; drawn: PacketGenState | null }[] = [];
+  let now: PacketGenState = {
+    ...DEFAULT_SETTINGS,
+    ...NO_SELECTION,
+    ...UNSEEN,
+    frames: [],
+    fileLabel: t("No frames loaded"),
+    message: "",
+    expert: readStored(EXPERT_KEY) === "1",
+  };
+  let cfg = savedText(now);
+  let pending: (UndoSnapshot & { readonly tag: string | null }) | null = null;
+  let queued = false;
+  let restored = false;
+  let toldFull = false;
+
+  const snapshot = (): UndoSnapshot => ({ cfg, sel: [...now.sel], label: now.fileLabel });
+
+  function take(changes: Changes): void {
+    const { expert } = now;
+    now = { ...now, ...changes };
+    if (now.expert !== expert) writeStored(EXPERT_KEY, now.expert ? "1" : "0");
+    if (!queued) requestAnimationFrame(settle);
+    queued = true;
+  }
+
+  function settle(): void {
+    queued = false;
+    closeStep();
+    for (const view of views) {
+      const { drawn } = view;
+      view.drawn = now;
+      view.draw(now, drawn);
+    }
+  }
+
+  function closeStep(): void {
+    // what ends as it began is no step
+    if (pending && pending.cfg !== cfg) history.record(pending, { tag: pending.tag });
+    pending = null;
+  }
+
+  function store(): void {
+    const text = savedText(now);
+    if (text === cfg) return;
+    cfg = text;
+    const mac = context.device()?.mac;
+    const key = `pg10:${mac}:0`;
+    if (!mac || writeStored(key, text)) return;
+    // an older list would come back in place of this one
+    writeStored(key, null);
+    if (!toldFull) take({ message: t("This list cannot be kept for the next start.") });
+    toldFull = true;
+  }
+
+  function step(from: "undo" | "redo"): boolean {
+    closeStep();
+    const to = history[from](snapshot());
+    if (!to) return false;
+    const changes = changesFrom(JSON.parse(to.cfg ?? "null"), now);
+    const rows = changes.frames?.length ?? 0;
+    const sel = new Set(to.sel.filter((place) => place < rows));
+    const first = sel.size > 0 ? Math.min(...sel) : -1;
+    take({ ...changes, sel, anchor: first, cursor: first, fileLabel: to.label });
+    store();
+    return true;
+  }
+
+  return {
+    get now() {
+      return now;
+    },
+
+    change(changes, tag) {
+      const before = snapshot();
+      take(changes);
+      if (!Object.keys(changes).some((name) => KEPT.has(name))) return;
+      store();
+      if (cfg !== before.cfg) pending ??= { ...before, tag: tag ?? null };
+    },
+
+    onChange(draw) {
+      views.push({ draw, drawn: now });
+      draw(now, null);
+    },
+
+    restore() {
+      if (restored) return;
+      restored = true;
+      const mac = context.device()?.mac;
+      const text = mac ? readStored(`pg10:${mac}:0`) : null;
+      if (text === null) return;
+      try {
+        take(changesFrom(JSON.parse(text), now));
+      } catch {
+        return; // not ours, or cut short
+      }
+      store();
+      history.clear();
+    },
+
+    undo: () => step("undo"),
+    redo: () => step("redo"),
+    canUndo: () => history.canUndo() || (pending !== null && pending.cfg !== cfg),
+    canRedo: () => history.canRedo(),
+  };
+}

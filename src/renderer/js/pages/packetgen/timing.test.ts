@@ -1,0 +1,41 @@
+import { expect, it } from "vitest";
+import { captureGap, pacedFrames } from "./gaps.ts";
+import { CAPTURE_DELTAS, FIXED_GAP } from "./records.ts";
+import { row } from "./testing.ts";
+import { engineWords, fmtUs, frameBytes, parseUs, sentGap, usToWords } from "./timing.ts";
+
+it("gaps are typed with or without a unit", () => {
+  const typed = ["10ms", "2.5 us", "500 NS", "3 µs", "3 μs", "1 s", "7", "", "-3", "1 min", "x"];
+  expect(typed.map(parseUs)).toEqual([10_000, 2.5, 0.5, 3, 3, 1e6, 7, 0, 0, 0, 0]);
+  expect([1, 0.0032, -1, Number.NaN, 1e9].map(usToWords)).toEqual([156, 1, 0, 0, 2 ** 36 - 1]);
+  expect(fmtUs(312_501)).toBe("2,000.0064");
+});
+
+it("a frame costs the engine its words and one for the end", () => {
+  expect([60, 64, 512, 1500].map((size) => engineWords(row(size)))).toEqual([10, 10, 66, 190]);
+  expect([71, 72].map((size) => engineWords(row(size, { preamble: 8 })))).toEqual([9, 10]);
+  expect(frameBytes([row(10), row(65), row(999, { enabled: false })])).toBe(64 + 72);
+});
+
+it("a gap that counts from start to start is sent without the frame", () => {
+  const at = (oneGig: boolean) => ({ route: 1, speedCur: [oneGig, false] }) as const;
+  const frame = row(64, { sfd: true });
+  expect(sentGap(at(false), row(64), 1000)).toBe(1000);
+  expect([sentGap(at(false), frame, 1000), sentGap(at(true), frame, 1000)]).toEqual([990, 998]);
+  expect(sentGap(at(false), frame, 5)).toBe(1);
+});
+
+it("a capture's time stamps give the gaps, as far as they tell any", () => {
+  const frames = [
+    row(60),
+    row(60, { tsNs: 1000n }),
+    row(60, { tsNs: 1000n, gapWords: 5 }),
+    row(60, { tsNs: 500n, loopNs: 20_000_000n }),
+  ];
+  expect([captureGap(frames, 0, 1), captureGap(frames, 0, 1, true)]).toEqual([146, 156]);
+  expect([captureGap(frames, 0, 2), captureGap(frames, 0, 2, true)]).toEqual([73, 78]);
+  const gaps = (gapMode: typeof FIXED_GAP | typeof CAPTURE_DELTAS) =>
+    pacedFrames(frames, { gapMode, speed: 1 }).map(({ gapWords }) => gapWords);
+  expect(gaps(CAPTURE_DELTAS)).toEqual([146, 0, 5, 3_124_990]);
+  expect(gaps(FIXED_GAP)).toEqual([0, 0, 0, 0]);
+});

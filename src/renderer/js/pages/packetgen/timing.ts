@@ -1,0 +1,82 @@
+/**
+ * What frames and gaps cost the engine, and how gaps are typed and shown. The engine counts in words
+ * of 6.4 ns, its frame memory in words of eight bytes.
+ */
+
+import { MAX_GAP_WORDS } from "../../../../core/shared/generatorframe.ts";
+import { frameCost } from "../../../../core/shared/pacing.ts";
+import { parseNum } from "../../locale.ts";
+import type { PortIndex } from "../../ui.ts";
+import type { GeneratorRow, PacketGenState } from "./records.ts";
+
+/** A word of the engine. */
+export const WORD_NS = 6.4;
+/** The unit fills up what is shorter. */
+const MIN_BYTES = 60;
+const PREAMBLE_AND_FCS = 12;
+
+/** Whole words, rounded; 0 for what is no duration. */
+export const usToWords = (us: number): number =>
+  us > 0 ? Math.round(Math.min((us * 1000) / WORD_NS, MAX_GAP_WORDS)) : 0;
+
+export const wordsToUs = (words: number): number => (words * WORD_NS) / 1000;
+
+/** A gap as its boxes show it, in µs. */
+export const fmtUs = (words: number): string =>
+  wordsToUs(words).toLocaleString(undefined, { maximumFractionDigits: 4 });
+
+export const GAP_TIP = "In µs, or type a unit after the number: ns, µs, ms, s";
+
+const GAP_UNITS: Readonly<Record<string, number>> = {
+  ns: 0.001,
+  us: 1,
+  µs: 1, // the micro sign
+  μs: 1, // the Greek letter
+  ms: 1000,
+  s: 1_000_000,
+};
+
+/** A typed duration in µs; 0 for what is none. */
+export function parseUs(text: string): number {
+  const [, number = "", unit = "us"] = /^(.*?)\s*(ns|us|µs|μs|ms|s)?$/i.exec(text.trim()) ?? [];
+  const us = parseNum(number) * (GAP_UNITS[unit.toLowerCase()] ?? 1);
+  return us > 0 && Number.isFinite(us) ? us : 0;
+}
+
+type Bytes = Pick<GeneratorRow, "data" | "preamble">;
+
+/** The words that a frame takes in the frame memory. */
+export const frameWords8 = ({ data }: Bytes): number =>
+  Math.ceil(Math.max(data.length, MIN_BYTES) / 8);
+
+/** The rows that are sent. */
+export const sendable = (frames: readonly GeneratorRow[]): readonly GeneratorRow[] =>
+  frames.filter(({ enabled }) => enabled);
+
+/** The frame memory that the rows take which are sent. */
+export const frameBytes = (frames: readonly GeneratorRow[]): number =>
+  sendable(frames).reduce((sum, frame) => sum + frameWords8(frame) * 8, 0);
+
+/** The length of a frame on the wire, with preamble and FCS, if the unit frames it. */
+export const wireLength = ({ data }: Bytes): number =>
+  Math.max(data.length, MIN_BYTES) + PREAMBLE_AND_FCS;
+
+/** The words that the engine spends on the frame itself. */
+export const engineWords = (frame: Bytes): number =>
+  frame.preamble > 0 ? Math.floor(frame.data.length / 8) + 1 : frameCost(wireLength(frame)) / 8;
+
+type Ports = Pick<PacketGenState, "route" | "speedCur">;
+
+/** The port that a frame leaves by. */
+export const portOf = ({ route }: Ports, { port }: Pick<GeneratorRow, "port">): PortIndex =>
+  route === 4 ? (port === 1 ? 1 : 0) : route === 2 ? 1 : 0;
+
+/** At 1 Gb/s a port waits for the longer of the frame's time and its gap with two words more. */
+const GIGABIT_WORDS = 2;
+
+/** The idle that the unit is given for a typed gap, which may count from start to start. */
+export function sentGap(ports: Ports, frame: GeneratorRow, words: number): number {
+  if (!frame.sfd) return words;
+  const cost = ports.speedCur[portOf(ports, frame)] ? GIGABIT_WORDS : engineWords(frame);
+  return Math.max(1, Math.round(words - cost));
+}
