@@ -107,7 +107,7 @@ void endUpdate(Unit& unit, const uint32_t (&written)[2], bool begun, int32_t cod
   releaseJob(unit, job);
 }
 
-// Its process is gone, or the unit was. A file that was refused had never reached the flash.
+// Its process is gone. A file that was refused had never reached the flash.
 void cutOff(Unit& unit) {
   endUpdate(unit, unit.flash.written, unit.flash.endsAt != 0, NoDev);
 }
@@ -169,12 +169,10 @@ void firmwareHalt(Unit& unit) {
 
 void settleFlash(Unit& unit) {
   if (!unit.flash.parts) return;
+  if (!jobLives(unit, job)) return cutOff(unit);
   const Progress progress = progressOf(unit);
-  if (progress.over && jobLives(unit, job)) {
-    endUpdate(unit, progress.written, unit.flash.endsAt > 0, unit.flash.endsWith);
-  } else {
-    cutOff(unit);
-  }
+  endUpdate(unit, progress.written, unit.flash.endsAt != 0,
+            progress.over ? unit.flash.endsWith : int32_t(NoDev));
 }
 
 void firmwareReset(Unit& unit) {
@@ -277,16 +275,18 @@ int32_t KelvaneAPIFirmwareUpdateGetProgress(uintptr_t handle, int32_t* shown) {
 }
 
 int32_t KelvaneAPIFlashErase(uintptr_t handle, int32_t kind) {
-  const int32_t code = withUnit({handle, Call::FlashErase, kind}, [&](Unit& unit) -> int32_t {
-    return kind < 1 || kind > 2 || unit.flash.parts ? Failed : Success;
-  });
-  if (code != Success) return code;
-  pause(jobTime(20 * second));
-  return sameCall(handle, [&](Unit& unit) -> int32_t {
+  const auto erase = [&](Unit& unit) -> int32_t {
     if (!writeFile(flashFile(unit, kind - 1), {})) return Failed;
     blank(unit, kind - 1);
     return Success;
+  };
+  const int32_t code = withUnit({handle, Call::FlashErase, kind}, [&](Unit& unit) -> int32_t {
+    return kind < 1 || kind > 2 || unit.flash.parts ? int32_t(Failed) : erase(unit);
   });
+  if (code != Success) return code;
+  pause(jobTime(20 * second));
+  // What was written meanwhile is gone too.
+  return sameCall(handle, erase);
 }
 
 int32_t KelvaneAPIRecoveryDevicePresent() {

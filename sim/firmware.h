@@ -31,7 +31,7 @@ struct FirmwareState {
 KELVANE_SUBJECT(firmware)
 
 bool updateRuns(const Unit& unit);
-// Before a boot: an update that is over has its effect, one that still ran was cut off.
+// The unit loses its power: an update that is over has its effect, one that still runs is cut off.
 void settleFlash(Unit& unit);
 // Ends what a dead process had half written.
 void firmwareHalt(Unit& unit);

@@ -7,7 +7,7 @@ import { beforeAll, beforeEach, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
 import { until } from "../test/until.ts";
 import { bitstream, container, softwareImage } from "./images.ts";
-import { simGet, simPlug, simReset, simSet } from "./library.ts";
+import { simGet, simPlug, simReset, simSet, simUnplug } from "./library.ts";
 import { handleOf, restarted } from "./testing.ts";
 
 const folder = process.env.KELVANE_SIM_DIR ?? "";
@@ -131,11 +131,26 @@ test("an update dies with its process and leaves what it had written", async () 
   expect(capture.versions(await restarted("tap"))?.fpga).toBe(0);
 });
 
+test("a unit that is unplugged during a write keeps what was written until then", async () => {
+  simSet("*", "speed", 5);
+  const loop = handleOf("loop");
+  expect(capture.firmwareUpdateStart(loop, write("new.img", software), 1)).toBe(true);
+  await until(() => (capture.firmwareUpdateProgress(loop)?.progress ?? 0) > 10);
+  simUnplug("loop");
+  const { size } = statSync(flash("loop.sw"));
+  expect(size).toBeLessThan(software.length);
+  // The time goes on, the write does not.
+  await sleep(1100);
+  simPlug("loop");
+  expect([capture.recoveryPresent(), statSync(flash("loop.sw")).size]).toEqual([true, size]);
+  simReset("loop");
+});
+
 test("an erased flash is blank from the next restart on", async () => {
   simSet("*", "speed", 200);
   const loop = handleOf("loop");
   expect(await capture.flashErase(loop, "fpga")).toBe(true);
   expect(statSync(flash("loop.hw")).size).toBe(0);
-  expect(capture.versions(loop)?.fpga).toBe(496);
+  expect(capture.versions(loop)?.fpga).toBe(465);
   expect(capture.versions(await restarted("loop"))?.fpga).toBe(0);
 });

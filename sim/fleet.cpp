@@ -125,7 +125,6 @@ void boot(Unit& unit, uint64_t moment) {
 }
 
 void link(Unit& unit, bool sameHandle, uint64_t moment) {
-  settleFlash(unit);
   if (unit.flash.softwareBroken && !unit.flash.runsFromRam) {
     unit.presence = Presence::Loader;
     return;
@@ -137,6 +136,7 @@ void link(Unit& unit, bool sameHandle, uint64_t moment) {
 
 void leaveAndReturn(Unit& unit, Return how, uint64_t leaveAfter, uint64_t returnAfter) {
   settleLinks();
+  settleFlash(unit);
   const uint64_t moment = now();
   unit.presence = Presence::Restarting;
   unit.returning = how;
@@ -203,6 +203,7 @@ void plugUnit(Unit& unit) {
 
 void unplugUnit(Unit& unit) {
   settleLinks();
+  settleFlash(unit);
   unit.presence = Presence::Unplugged;
   unit.flash.runsFromRam = false;
 }

@@ -319,6 +319,8 @@ std::string jobFile(const Unit& unit, const char* job) {
 void claimJob(const Unit& unit, const char* job) {
   const std::string name = jobFile(unit, job);
   releaseJob(unit, job);
+  // A process whose job ended with the unit may not know it yet, and still hold the old file.
+  unlink((stateFolder() + name).c_str());
   const int file = openFile(name);
   lockFile(file, LOCK_EX);
   claims[name] = file;

@@ -40,17 +40,21 @@ bool takesOver(Unit& unit) {
          !(reg8(unit, regLatchControl) & keepHostTick);
 }
 
-int forcedSource(Unit& unit) {
+// A source that is forced by hand.
+enum Forced { Automatic, ToHost, ToGps, ToExternal, ToNone };
+
+Forced forcedSource(Unit& unit) {
   const int forced = reg8(unit, regOverride) & 0x07;
-  return has(unit, Feature::SyncOverride) && forced <= 4 ? forced : 0;
+  return has(unit, Feature::SyncOverride) && forced <= ToNone ? Forced(forced) : Automatic;
 }
 
 SyncSource wantedSource(Unit& unit) {
   switch (forcedSource(unit)) {
-    case 1: return SyncSource::Host;
-    case 2: return hasGpsPps(unit) ? SyncSource::Gps : SyncSource::Oscillator;
-    case 3: return hasExternalPps(unit) ? SyncSource::External : SyncSource::Oscillator;
-    case 4: return SyncSource::Oscillator;
+    case ToHost: return SyncSource::Host;
+    case ToGps: return hasGpsPps(unit) ? SyncSource::Gps : SyncSource::Oscillator;
+    case ToExternal: return hasExternalPps(unit) ? SyncSource::External : SyncSource::Oscillator;
+    case ToNone: return SyncSource::Oscillator;
+    case Automatic: break;
   }
   const bool ntp = reg8(unit, setupRegister) & ntpMode;
   return ntp && !takesOver(unit) ? SyncSource::Host : bestReference(unit);
@@ -298,10 +302,18 @@ int32_t timingGet(Unit& unit, const Key& key, std::string& out) {
 
 void timingRefresh(Unit& unit, uint16_t address, uint32_t length) {
   if (touches(address, length, regStatus, 1)) {
-    constexpr uint8_t oscillatorLocked = 0x04;
-    const int references = (hasGpsPps(unit) ? 0x11 : 0) | (hasExternalPps(unit) ? 0x22 : 0);
-    reg8(unit, regStatus) =
-        uint8_t(references | oscillatorLocked | (takesOver(unit) ? 0x08 : 0));
+    constexpr uint8_t gpsSteers = 0x01, externalSteers = 0x02, oscillatorLocked = 0x04,
+                      tookOver = 0x08, gpsSeen = 0x10, externalSeen = 0x20;
+    uint8_t& status = reg8(unit, regStatus);
+    status = oscillatorLocked | (takesOver(unit) ? tookOver : 0);
+    if (hasGpsPps(unit)) status |= gpsSeen;
+    if (hasExternalPps(unit)) status |= externalSeen;
+    // A forced source keeps the others from the clock.
+    const Forced forced = forcedSource(unit);
+    if (status & gpsSeen && (forced == Automatic || forced == ToGps)) status |= gpsSteers;
+    if (status & externalSeen && (forced == Automatic || forced == ToExternal)) {
+      status |= externalSteers;
+    }
   }
   if (touches(address, length, regLatch, latchLength) && has(unit, Feature::Latches)) {
     refreshLatch(unit);

@@ -45,6 +45,13 @@ test("the timing status, its register and the latches tell one clock", async () 
   simSet("tap", "extpps", 1);
   await sleep(1100);
   expect([status(), phase(tap, EXTERNAL), phase(tap, GPS)]).toEqual([0x37, 0, -100]);
+
+  // A reference that is kept from the clock is still seen, but no longer what the clock follows.
+  const forced = [2, 3, 4].map((source) => {
+    write(tap, OVERRIDE, source);
+    return status();
+  });
+  expect(forced).toEqual([0x35, 0x36, 0x34]);
   simSet("tap", "extpps", 0);
 
   // Forced to the host's tick, the clock follows its jitter instead.
