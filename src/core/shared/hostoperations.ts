@@ -22,9 +22,9 @@ export interface OwnCalls {
     recoveryBoot(id: number, image: string): number;
   };
   frames: {
-    build(id: number, setId: string): Uint8Array[] | null;
-    stamps(id: number, setId: string): number[] | null;
-    mods(id: number, setId: string): FrameModifiers[] | null;
+    build(id: number, setId: string): readonly Uint8Array[] | null;
+    stamps(id: number, setId: string): readonly number[] | null;
+    mods(id: number, setId: string): readonly FrameModifiers[] | null;
   };
   log: {
     all: BridgeMethods["logAll"];

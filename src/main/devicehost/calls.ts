@@ -121,7 +121,7 @@ const spelt = ({ data, preamble }: frames.TemplateFrame) => ({
 });
 
 const FRAMES_CALLS = operations<"frames", UnitEntry | undefined>({
-  sets: frames.describeSets,
+  sets: () => frames.describeSets(),
   build: (entry, setId) => frames.build(setId, { mac: entry?.info.mac ?? null, round: 0 }),
   stamps: (_, setId) => frames.stampsFor(setId),
   mods: (_, setId) => frames.modsFor(setId),

@@ -15,7 +15,7 @@ export const ROUTER: Host = { mac: MAC.router, ip: IP.router };
 export const CLIENT6: Host = { mac: MAC.client, ip: V6.client };
 export const SERVER6: Host = { mac: MAC.server, ip: V6.server };
 
-/** An IPv4 packet, or an IPv6 one, which has none of the options. */
+/** An IPv4 packet, or an IPv6 one, which of the options takes the time to live alone. */
 export const ipFrame = (
   from: Host,
   to: Host,
@@ -25,7 +25,7 @@ export const ipFrame = (
 ): Buffer =>
   pad60(
     from.ip.includes(":")
-      ? cat(eth(to.mac, from.mac, 0x86dd), ip6(from.ip, to.ip, protocol, payload))
+      ? cat(eth(to.mac, from.mac, 0x86dd), ip6(from.ip, to.ip, protocol, payload, options?.ttl))
       : cat(eth(to.mac, from.mac, 0x0800), ip4(from.ip, to.ip, protocol, payload, options)),
   );
 

@@ -66,7 +66,7 @@ export const ip6 = (
   dst: string,
   nextHeader: number,
   payload: Bytes,
-  { hopLimit = 64 }: { readonly hopLimit?: number } = {},
+  hopLimit = 64,
 ): Buffer =>
   cat(u32(0x60000000), u16(payload.length), [nextHeader, hopLimit], ip6b(src), ip6b(dst), payload);
 

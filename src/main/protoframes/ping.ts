@@ -9,8 +9,8 @@ export const pingBody = (length: number, sequence: number): Buffer =>
     Array.from({ length: length - 8 }, (_, i) => 0x10 + i),
   );
 
-const message = (type: number, id: number): Buffer =>
-  icmp4(type, 0, cat(u16(id), u16(1)), pingBody(56, 1));
+const message = (type: number, id: number, length = 56): Buffer =>
+  icmp4(type, 0, cat(u16(id), u16(1)), pingBody(length, 1));
 
-export const echoRequest = (id: number): Buffer => message(8, id);
-export const echoReply = (id: number): Buffer => message(0, id);
+export const echoRequest = (id: number, length?: number): Buffer => message(8, id, length);
+export const echoReply = (id: number, length?: number): Buffer => message(0, id, length);
