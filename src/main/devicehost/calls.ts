@@ -14,6 +14,7 @@ import * as selftest from "../selftest.ts";
 import { deser, ser } from "../wire.ts";
 import { captureCall } from "./capops.ts";
 import { benchOwns, DIAG_CALLS } from "./diag.ts";
+import { renew } from "./due.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { LOG_CALLS } from "./events.ts";
 import { post } from "./host.ts";
@@ -101,6 +102,7 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
   }
   // The reset may cut the answer off, so the question alone counts.
   if (method === "restart") expectRestart(entry);
+  if (method === "pktgenStart" || method === "pktgenStop") renew(entry, "generator");
   return operation(entry.device, ...args);
 }
 

@@ -17,3 +17,8 @@ export function due(entry: UnitEntry, group: string, periodMs: number): boolean 
   entry.dueAt[group] = now;
   return true;
 }
+
+/** The unit was just told to change it: the next reading looks again. */
+export function renew(entry: UnitEntry, group: string): void {
+  delete entry.dueAt?.[group];
+}

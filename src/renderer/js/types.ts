@@ -78,7 +78,8 @@ export interface CapturePage extends Page {
 
 /** The Packet Generator page of the SFP units, whose engine the header and Batch control drive. */
 export interface GeneratorPage extends Page {
-  startAll(): Promise<void>;
+  /** Answers why nothing is sent, ready to be shown; null when frames go out. */
+  startAll(): Promise<string | null>;
   stopAll(): Promise<void>;
   anyRunning(): boolean;
   syncRunning(): Promise<boolean>;

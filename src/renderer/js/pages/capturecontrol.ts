@@ -171,7 +171,8 @@ export function createCaptureControl({ devices, generatorOf, changed }: BatchCon
     }
     errors.delete(unitKey(device));
     try {
-      await engine[action]();
+      const refusal = await engine[action]();
+      if (refusal) errors.set(unitKey(device), refusal);
       generates.set(id, engine.anyRunning());
     } catch (failure) {
       generates.set(id, false);

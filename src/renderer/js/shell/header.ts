@@ -49,7 +49,9 @@ export function renderHeader(device: DeviceRecord): void {
   const { name, model, links, run } = header();
   setText(name, unitName(device));
   setTip(name, unitName(device));
-  setText(model, device.updatedElsewhere ? t(WRITTEN) : device.model || device.name);
+  const refusal = refusalOf(device);
+  setText(model, device.updatedElsewhere ? t(WRITTEN) : refusal || device.model || device.name);
+  model.classList.toggle("bad", !!refusal);
   const told = linksOf(shell.portNews.get(device.id));
   links.forEach((chip, place) => {
     chip.draw(told[place]);
@@ -110,13 +112,22 @@ const engineOf = ({ id, fpgaKind }: DeviceRecord): GeneratorPage | undefined =>
 
 /** Units whose start or stop the button has asked for and not heard of yet. */
 const asked = new Set<number>();
+/** Why the button could not start a generator. */
+const refusals = new WeakMap<GeneratorPage, string>();
+
+/** The generator's own page says it by itself. */
+function refusalOf(device: DeviceRecord): string | undefined {
+  const engine = engineOf(device);
+  const tells = engine && engine !== shell.current && !engine.anyRunning();
+  return tells ? refusals.get(engine) : undefined;
+}
 
 async function startOrStop(device: DeviceRecord): Promise<void> {
   const engine = engineOf(device);
   asked.add(device.id);
   redraw();
   try {
-    if (engine) await (engine.anyRunning() ? engine.stopAll() : engine.startAll());
+    if (engine) await driveEngine(engine);
     else if (device.fpgaKind !== "generator") {
       await pagesOf(device.id).find(isCapture)?.toggleCapture();
     }
@@ -124,6 +135,12 @@ async function startOrStop(device: DeviceRecord): Promise<void> {
     asked.delete(device.id);
     redraw();
   }
+}
+
+async function driveEngine(engine: GeneratorPage): Promise<void> {
+  refusals.delete(engine);
+  const refusal = await (engine.anyRunning() ? engine.stopAll() : engine.startAll());
+  if (refusal) refusals.set(engine, refusal);
 }
 
 /** Refuses by its look and its action, not by `disabled`, which would take the focus away. */

@@ -77,6 +77,8 @@ export interface EngineState {
   /** Null until a reading told. */
   readonly linkUp: Readonly<PerPort<boolean | null>>;
   readonly fpga: number;
+  /** It is inline or sends back what it gets: its ports are not the generator's. */
+  readonly inline: boolean;
   readonly running: boolean;
   /** A list is on its way into the unit. */
   readonly pushing: boolean;
@@ -128,6 +130,7 @@ export const UNSEEN: EngineState = {
   speedCur: [false, false],
   linkUp: [null, null],
   fpga: 0,
+  inline: false,
   running: false,
   pushing: false,
   sent: 0,

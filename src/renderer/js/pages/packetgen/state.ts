@@ -117,9 +117,12 @@ export function createState(context: PageContext): StateStore {
     },
 
     change(changes, tag) {
+      const names = Object.keys(changes) as (keyof PacketGenState)[];
+      const changed = names.filter((name) => changes[name] !== now[name]);
+      if (changed.length === 0) return;
       const before = snapshot();
       take(changes);
-      if (!Object.keys(changes).some((name) => KEPT.has(name))) return;
+      if (!changed.some((name) => KEPT.has(name))) return;
       store();
       if (cfg !== before.cfg) pending ??= { ...before, tag: tag ?? null };
     },

@@ -1,0 +1,66 @@
+/** Runs that start on the second: whether the unit has them, sets them up, and how they go. */
+
+import type { GeneratorPps } from "../../../../core/shared/unitrecords.ts";
+import { t } from "../../i18n.ts";
+import { has, OPT } from "../../opts.ts";
+import type { PacketGen } from "./parts.ts";
+
+interface Counted extends Pick<GeneratorPps, "taken" | "missed"> {
+  readonly sent: number;
+  readonly lost: number;
+}
+
+/** The unit counts seconds in a byte. */
+const since = (before: number, now: number) => (now - before + 256) % 256;
+
+export function createPps({ context, state }: Pick<PacketGen, "context" | "state">) {
+  const id = context.deviceId();
+  let counted: Counted | null = null;
+
+  function noteOf({ aligned, taken, missed }: GeneratorPps): string {
+    const last = counted ?? { taken, missed, sent: 0, lost: 0 };
+    const sent = last.sent + since(last.taken, taken);
+    const lost = last.lost + since(last.missed, missed);
+    counted = { taken, missed, sent, lost };
+    return aligned
+      ? t("on the second · {s} seconds sent · {m} missed", { s: sent, m: lost })
+      : t("looking for the second…");
+  }
+
+  /** Answers whether the unit's firmware knows of such runs, with or without a timing board. */
+  async function poll(): Promise<boolean> {
+    const pps = await kelvane.pktgenPps(id);
+    const ppsShown = pps !== null && has(context.device(), OPT.GPS);
+    state.change({ ppsShown, ppsNote: ppsShown && pps.enabled ? noteOf(pps) : "" });
+    return pps !== null;
+  }
+
+  return {
+    poll,
+
+    /** Sets up what the page shows. Answers why the unit cannot start so; null when it can. */
+    async apply(): Promise<string | null> {
+      const known = await poll();
+      const { ppsShown, pps, ppsLead } = state.now;
+      if (!ppsShown) {
+        if (known) await kelvane.pktgenPpsSet(id, false, 0);
+        return null;
+      }
+      if ((await kelvane.pktgenPpsSet(id, pps !== "off", ppsLead)) !== true) {
+        return t("The device refused the PPS alignment.");
+      }
+      counted = null;
+      return pps === "off" ? null : follow(pps);
+    },
+  };
+
+  /** The second is the timestamps' one: they are put on the same source. */
+  async function follow(source: string): Promise<string | null> {
+    const sync = await kelvane.syncGet(id);
+    if (!sync?.supported || sync.mode === source) return null;
+    state.change({ message: t("Putting the timestamps on the PPS…") });
+    const answer = await kelvane.syncSet(id, source);
+    state.change({ message: "" });
+    return answer && "error" in answer ? t(answer.error) : null;
+  }
+}

@@ -1,0 +1,134 @@
+/** The engine, driven through a bridge that answers as a unit does. */
+
+import { beforeEach, expect, it, vi } from "vitest";
+import type { Bridge, BridgeMethod } from "../../../../core/shared/bridge.ts";
+import type { PageContext } from "../../types.ts";
+import { createEngine } from "./run.ts";
+import { createState } from "./state.ts";
+import { row } from "./testing.ts";
+
+const unit = { mac: null, fpga: 490, opts: 0x48 };
+const context = { deviceId: () => 7, device: () => unit } as unknown as PageContext;
+
+let calls: string[];
+let answers: Partial<Record<BridgeMethod, unknown>>;
+const shape = vi.fn(async () => {});
+
+function open() {
+  const state = createState(context);
+  return { state, engine: createEngine({ context, state }, shape) };
+}
+
+beforeEach(() => {
+  calls = [];
+  answers = {
+    featuresGet: { InlineMode: 0, Loopback: 0 },
+    pktgenLoad: true,
+    pktgenRoute: true,
+    pktgenStart: true,
+    pktgenStop: true,
+    pktgenPpsSet: true,
+  };
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  const call =
+    (name: BridgeMethod) =>
+    async (...args: unknown[]) => {
+      const told = name === "pktgenLoad" ? [(args[2] as unknown[]).length, args[3]] : args.slice(1);
+      calls.push([name, ...told].join(" "));
+      const answer = answers[name] ?? null;
+      return typeof answer === "function" ? answer() : answer;
+    };
+  const bridge = new Proxy({} as Bridge, { get: (_, name) => call(name as BridgeMethod) });
+  vi.stubGlobal("kelvane", bridge);
+});
+
+it("a start gives the unit the list, the way out and the gap, in this order", async () => {
+  const { state, engine } = open();
+  state.change({ frames: [row(60), row(60, { enabled: false })], route: 4, gap: 9, count: 6 });
+  expect([await engine.start(), state.now.running]).toEqual([null, true]);
+  const start = ["pktgenLoad 1 false", "pktgenRoute 4", "pktgenPps", "pktgenStart 0 9 6"];
+  expect(calls).toEqual(["featuresGet", ...start]);
+  expect(shape).toHaveBeenCalledOnce();
+  await engine.stop();
+  expect(state.now.running).toBe(false);
+});
+
+it.each([
+  ["featuresGet", { InlineMode: 1 }, /^The generator only runs in SPAN mode/],
+  ["pktgenLoad", false, "The device rejected the frames"],
+  ["pktgenLoad", null, /^The device stopped answering/],
+  ["pktgenRoute", null, "The device refused to start the generator."],
+  ["pktgenStart", null, "The device refused to start the generator."],
+] as const)("%s answers %o: the start ends there and says why", async (name, answer, why) => {
+  const { state, engine } = open();
+  state.change({ frames: [row(60)] });
+  answers[name] = answer;
+  expect(await engine.start()).toMatch(why);
+  expect(calls.at(-1)).toContain(name);
+  expect(state.now).toMatchObject({ running: false, pushing: false });
+  expect(state.now.message).toMatch(why);
+});
+
+it("starts nothing without a frame to send", async () => {
+  const { state, engine } = open();
+  expect(await engine.start()).toBe("Load frames from a capture file first.");
+  state.change({ frames: [row(60, { enabled: false })] });
+  expect(await engine.start()).toBe("No frame is ticked to be sent.");
+  expect(calls).toEqual(["featuresGet"]);
+});
+
+it("a start waits for the load that is under way, and then gives the list as it stands", async () => {
+  const { state, engine } = open();
+  let answer = (_: boolean) => {};
+  answers.pktgenLoad = () =>
+    new Promise((resolve) => {
+      answer = resolve;
+    });
+  state.change({ frames: [row(60)] });
+  const load = engine.load();
+  await vi.waitFor(() => expect(calls).toEqual(["pktgenLoad 1 false"]));
+  const starts = [engine.start(), engine.start()];
+  state.change({ frames: [row(60), row(61)] });
+  answers.pktgenLoad = true;
+  answer(true);
+  await load;
+  expect(await Promise.all(starts)).toEqual([null, null]);
+  expect(calls.filter((call) => /Load|Start/.test(call))).toEqual([
+    "pktgenLoad 1 false",
+    "pktgenLoad 2 false",
+    "pktgenStart 0 1 0",
+  ]);
+});
+
+it("a stop that the unit refuses leaves the engine running", async () => {
+  const { state, engine } = open();
+  state.change({ running: true });
+  answers.pktgenStop = false;
+  answers.pktgenStatus = { running: true, sent: 5 };
+  await engine.stop();
+  expect(state.now).toMatchObject({ running: true, sent: 5 });
+});
+
+it("runs start on the second, which the timestamps follow, and are counted past 256", async () => {
+  const { state, engine } = open();
+  const pps = { enabled: true, leadNs: 120, aligned: true, taken: 250, missed: 0 };
+  answers.pktgenPps = pps;
+  answers.syncGet = { supported: true, mode: "auto" };
+  answers.syncSet = { error: "no" };
+  state.change({ frames: [row(60)], pps: "gps", ppsLead: -40 });
+  expect(await engine.start()).toBe("no");
+  expect(calls.slice(-3)).toEqual(["pktgenPpsSet true -40", "syncGet", "syncSet gps"]);
+  answers.syncSet = { supported: true, mode: "gps" };
+  expect(await engine.start()).toBeNull();
+  engine.follow();
+  await vi.waitFor(() => expect(state.now.ppsNote).toContain("0 seconds sent"));
+  answers.pktgenPps = { ...pps, taken: 3, missed: 1 };
+  engine.follow();
+  await vi.waitFor(() => {
+    expect(state.now.ppsNote).toBe("on the second · 9 seconds sent · 1 missed");
+  });
+  unit.opts = 0x40; // the board is gone: nothing to align with
+  expect(await engine.start()).toBeNull();
+  expect(calls).toContain("pktgenPpsSet false 0");
+  unit.opts = 0x48;
+});

@@ -1,0 +1,145 @@
+/**
+ * The unit's engine: loaded, started, stopped and followed. It runs by itself once it is started, also
+ * when the page is gone, and a counted run ends by itself: what the unit says counts.
+ */
+
+import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
+import { t } from "../../i18n.ts";
+import { pause } from "../../pause.ts";
+import { descriptorsOf } from "./descriptors.ts";
+import type { PacketGen } from "./parts.ts";
+import { createPps } from "./pps.ts";
+import { sendable } from "./timing.ts";
+
+export const SPAN_ONLY =
+  "The generator only runs in SPAN mode: disable Inline and Loopback on the Ports page first.";
+const REFUSED = "The device refused to start the generator.";
+
+/** A device host that dies or freezes under a load never answers it. */
+const LOAD_MS = 30_000;
+
+/** `shape` gives the unit the traffic's shape, which counts by the frames that it was loaded with. */
+export function createEngine(
+  { context, state }: Pick<PacketGen, "context" | "state">,
+  shape: () => Promise<void>,
+) {
+  const id = context.deviceId();
+  const pps = createPps({ context, state });
+  let loads: Promise<unknown> = Promise.resolve();
+  let starting: Promise<string | null> | null = null;
+  let asking: Promise<boolean> | null = null;
+  let modeKnown = false;
+
+  async function readMode(): Promise<void> {
+    const features = await kelvane.featuresGet(id);
+    if (!features) return;
+    modeKnown = true;
+    state.change({ inline: features.InlineMode === 1 || features.Loopback === 1 });
+  }
+
+  /** The whole list as it stands: the host writes no more of it than the unit lacks. */
+  async function push(): Promise<string | null> {
+    if (state.now.frames.length === 0) return null;
+    state.change({ pushing: true });
+    try {
+      const load = kelvane.pktgenLoad(id, 0, descriptorsOf(state.now), false);
+      const loaded = await Promise.race([load, pause(LOAD_MS)]);
+      if (loaded === false) return t("The device rejected the frames");
+      if (!loaded) return t("The device stopped answering. It restarts on its own - try again.");
+      await shape();
+      return null;
+    } finally {
+      state.change({ pushing: false });
+    }
+  }
+
+  /** One after the other. Answers why the unit does not have the list; null when it has. */
+  function load(): Promise<string | null> {
+    const mine = loads.then(push);
+    loads = mine.catch(() => {});
+    return mine;
+  }
+
+  async function start(): Promise<string | null> {
+    if (!modeKnown) await readMode();
+    const { inline, frames } = state.now;
+    if (inline) return t(SPAN_ONLY);
+    if (frames.length === 0) return t("Load frames from a capture file first.");
+    if (sendable(frames).length === 0) return t("No frame is ticked to be sent.");
+    const refusal = await load();
+    if (refusal !== null) return refusal;
+    const { route, gap, count } = state.now;
+    if ((await kelvane.pktgenRoute(id, route)) !== true) return t(REFUSED);
+    const unaligned = await pps.apply();
+    if (unaligned !== null) return unaligned;
+    if ((await kelvane.pktgenStart(id, 0, gap, count)) !== true) return t(REFUSED);
+    state.change({ running: true, sent: 0 });
+    return null;
+  }
+
+  async function ask(): Promise<boolean> {
+    const status = await kelvane.pktgenStatus(id, 0);
+    if (status) state.change(status);
+    return state.now.running;
+  }
+
+  /** Asks the unit whether the engine runs; who asks meanwhile gets the same answer. */
+  function sync(): Promise<boolean> {
+    asking ??= ask().finally(() => {
+      asking = null;
+    });
+    return asking;
+  }
+
+  return {
+    readMode,
+    sync,
+
+    /** For a new list that is not to be sent yet: why it cannot be is told on the page. */
+    async load(): Promise<void> {
+      const refusal = await load();
+      if (refusal !== null) state.change({ message: refusal });
+    },
+
+    /** Answers why the engine was not started; null when it runs. */
+    start(): Promise<string | null> {
+      state.change({ message: "" });
+      starting ??= start()
+        .then((refusal) => {
+          if (refusal !== null) state.change({ message: refusal });
+          return refusal;
+        })
+        .finally(() => {
+          starting = null;
+        });
+      return starting;
+    },
+
+    async stop(): Promise<void> {
+      state.change({ message: "" });
+      if ((await kelvane.pktgenStop(id, 0)) === true) state.change({ running: false });
+      else await sync();
+    },
+
+    /** What every reading tells, whether the page is shown or not. */
+    take({ pktgen, speedMode, links }: Reading): void {
+      const { speedCur, linkUp } = state.now;
+      state.change({
+        ...pktgen,
+        fpga: context.device()?.fpga ?? 0,
+        speedCur: speedMode ? unlessSame(speedCur, speedMode) : speedCur,
+        linkUp: links ? unlessSame(linkUp, [links.a, links.b]) : linkUp,
+      });
+    },
+
+    /** Once a second while the page is shown. */
+    follow(): void {
+      if (!state.now.pushing) void sync();
+      void pps.poll();
+    },
+  };
+}
+
+/** The old record, unless the new one says something else. */
+const unlessSame = <Fact>(old: Readonly<PerPort<Fact>>, now: Readonly<PerPort<Fact>>) =>
+  old[0] === now[0] && old[1] === now[1] ? old : now;
