@@ -103,10 +103,18 @@ Writing CaptureFiles::add(const std::vector<uint8_t>& bytes, const std::vector<B
 }
 
 bool CaptureFiles::write(const uint8_t* bytes, size_t length) {
+  const uint64_t whole = size_;
   while (length) {
     const ssize_t done = ::write(file_, bytes, length);
     if (done < 0 && errno == EINTR) continue;
-    if (done <= 0) return false;
+    if (done <= 0) {
+      // A disk that is full leaves no piece of a block behind.
+      if (::ftruncate(file_, off_t(whole)) == 0) {
+        written_ -= size_ - whole;
+        size_ = whole;
+      }
+      return false;
+    }
     bytes += done;
     length -= size_t(done);
     size_ += uint64_t(done);
