@@ -63,6 +63,31 @@ test("the page has the bridge, the units and nothing else of the system", async 
   expect(location).toBe(`${process.execPath}\n${appRoot()}\n`);
 });
 
+test("the generator's ready-made frames come with their pace and what changes in them", async () => {
+  const got = await manager.page.evaluate(async () => {
+    const [udp] = (await kelvane.pktgenTemplate(0, "udp4")) ?? [];
+    const all = await kelvane.pktgenTemplatesAll(0);
+    return {
+      sets: (await kelvane.pktgenFrameSets(0))?.map(({ id }) => id),
+      storm: await kelvane.pktgenFrameSet(0, "tcpstorm"),
+      link: await kelvane.pktgenFrameSet(0, "small"),
+      names: (await kelvane.pktgenTemplates(0))?.map(({ id }) => id),
+      rows: [udp, all?.find(({ id }) => id === "udp4")?.rows[0]],
+      wrapped: await kelvane.pktgenWrap(0, "gre", udp?.data ?? ""),
+      refused: [await kelvane.pktgenWrap(0, "none", ""), await kelvane.pktgenFrameSet(0, "none")],
+    };
+  });
+  const bytes = (text = "") => Buffer.from(text, "base64");
+  expect(got.sets).toEqual(expect.arrayContaining(["small", "tcpstorm"]));
+  expect(got.storm?.[1]).toMatchObject({ tsNs: "500064", mods: { srcMode: 0, dstMode: 3 } });
+  // A test frame names the unit that it is for.
+  expect(bytes(got.link?.[0]?.data).readUIntBE(6, 6)).toBeGreaterThan(0);
+  expect(got.names).toContain("udp4");
+  expect(got.rows[0]).toEqual(got.rows[1]);
+  expect(bytes(got.wrapped ?? "").subarray(38)).toEqual(bytes(got.rows[0]?.data));
+  expect(got.refused).toEqual([null, null]);
+});
+
 test("a page loaded again hears of the units at once, in spite of a faulty listener", async () => {
   await manager.page.evaluateOnNewDocument(() => {
     window.lists = 0;
