@@ -1,7 +1,7 @@
 import { be32 } from "./bytes.ts";
 import { baseKey } from "./names.ts";
 import { BYTES, CHECKSUM, type EditDescriptor, type FrameNode } from "./nodes.ts";
-import { TCP_FLAGS } from "./transport.ts";
+import { TCP_FLAGS } from "./tcp.ts";
 
 type Edits = ReadonlyMap<string, EditDescriptor>;
 

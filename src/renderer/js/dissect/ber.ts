@@ -2,8 +2,8 @@ import { be16, hex, hexOf, printable } from "./bytes.ts";
 import { BYTES, data, type FrameNode, field, lenOf } from "./nodes.ts";
 import { bytesField, tfield } from "./protocols/fields.ts";
 
-// ASN.1 in its basic encoding: a run of elements, each a tag, the length of its value and the
-// value, which in a constructed element (bit 0x20 of the tag) is such a run again.
+// ASN.1 in its basic encoding, ITU-T X.690: a run of elements, each a tag, the length of its value
+// and the value, which in a constructed element (bit 0x20 of the tag) is such a run again.
 
 /** What a protocol knows of an element. */
 export interface BerElement {

@@ -1,14 +1,16 @@
 import { MORE_ABBR, moreProtocols } from "../dissect_more.ts";
 import { PROTO_ABBR, protocols } from "../dissect_proto.ts";
 import { annotate } from "./annotate.ts";
+import { ipv4 } from "./ipv4.ts";
+import { ipv6 } from "./ipv6.ts";
 import { afterType, ethernet, payloadOfEtype } from "./link.ts";
 import { ABBR, LEADS_TO } from "./names.ts";
-import { ipv4, ipv6, transport } from "./network.ts";
 import { contextOf, type FrameNode } from "./nodes.ts";
 import { leadsOf } from "./protocols/families.ts";
+import { ptp } from "./ptp.ts";
 import { isRaw, type Raw, rawFrame, type TrailerOptions } from "./raw.ts";
 import { joinFamilies, sets } from "./sets.ts";
-import { ptp } from "./tunnels.ts";
+import { transport } from "./transport.ts";
 
 sets.core = { ethernet, afterType, payloadOfEtype, ipv4, ipv6, ptp, transport };
 const [first, second] = [protocols(), moreProtocols()];

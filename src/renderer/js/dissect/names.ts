@@ -2,6 +2,9 @@ import { hex, type Names, nameOf } from "./bytes.ts";
 import { type DissectionContext, data, type FrameNode, layer, push } from "./nodes.ts";
 import { asData } from "./sets.ts";
 
+/** Below this a type field is an IEEE 802.3 length. */
+export const FIRST_TYPE = 0x0600;
+
 /** Names of EtherTypes. */
 export const ETYPE: Names = new Map([
   [0x0800, "IPv4"],
@@ -211,6 +214,12 @@ export const typeText = (type: number): string => coded(typeNames(type), type, 4
 /** The text of an IP protocol's number. */
 export const protocolText = (proto: number): string =>
   coded(nameOf(IPPROTO, proto) ? IPPROTO : LEADS_TO.ipproto, proto);
+
+/** A port's text: its number and, if it has one, its name. */
+export const portText = (port: number) => {
+  const name = nameOf(PORTS, port);
+  return name === undefined ? port : `${port} (${name})`;
+};
 
 /** A header length counted in words of 4 bytes. */
 export const wordsText = (words: number): string => `${words * 4} bytes (${words})`;

@@ -3,6 +3,8 @@ import { hex, hexOf, join, le32, sumText } from "./bytes.ts";
 import { ethernet } from "./link.ts";
 import { type DissectionContext, data, type FrameNode, field, layer, push } from "./nodes.ts";
 
+// Frames with their preamble, and preempted ones: IEEE 802.3, clause 99 (802.3br).
+
 /**
  * How a frame is held: `true` or a number for a raw one, with its preamble and delimiter before
  * the MAC header and its FCS or mCRC at the end; the number counts the bytes before the header.

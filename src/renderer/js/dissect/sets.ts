@@ -7,6 +7,15 @@ export interface PseudoHeader extends Omit<SegmentSum, "ck"> {
 }
 
 /**
+ * What a checksum at `ck` is made from, the segment being `l4Len` bytes long. Every TCP and UDP frame
+ * has one: a record made by spreading takes twice as long as all else in its layer.
+ */
+export function segmentOf(pseudo: PseudoHeader, ck: number, l4Len = pseudo.l4Len): SegmentSum {
+  const { src, dst, addrLen, proto, l4 } = pseudo;
+  return { src, dst, addrLen, proto, l4, l4Len, ck };
+}
+
+/**
  * A dissector of an IP protocol. `whole` says whether all of the datagram is there, without which
  * its checksum can be neither judged nor written.
  */

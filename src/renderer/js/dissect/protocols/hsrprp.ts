@@ -1,4 +1,5 @@
 import { be16, hex } from "../bytes.ts";
+import { FIRST_TYPE } from "../names.ts";
 import {
   bits,
   type DissectionContext,
@@ -21,8 +22,6 @@ const PRP_TRAILER = 6;
 const PRP_SUFFIX = 0x88fb;
 const SHORTEST = 20;
 const SIZE = 0x0fff;
-/** Below this a type field is an IEEE 802.3 length. */
-const FIRST_TYPE = 0x0600;
 
 const pathText = (path: number) => `${path} (LAN ${path % 2 ? "B" : "A"})`;
 

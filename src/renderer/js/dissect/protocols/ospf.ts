@@ -1,7 +1,7 @@
 import { internetChecksum, l4Checksum } from "../../../../core/shared/frame/checksum.ts";
 import { be16, hex, ip4, type Names, nameOf } from "../bytes.ts";
 import { checked, data, type FrameNode, field, layer, push } from "../nodes.ts";
-import type { Family, IpDissector, PseudoHeader } from "../sets.ts";
+import { type Family, type IpDissector, type PseudoHeader, segmentOf } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
 // Open Shortest Path First: version 2 by RFC 2328, version 3 by RFC 5340.
@@ -82,7 +82,7 @@ function v3Checksum(f: Uint8Array, at: number, end: number, pseudo: PseudoHeader
   const made = field("checksum", "Checksum", hex(be16(f, ck), 4), ck, 2);
   const length = be16(f, at + 2);
   if (pseudo.v6 && length > CHECKSUM_AT && at + length <= end) {
-    const compute = (frame: Uint8Array) => l4Checksum(frame, { ...pseudo, l4Len: length, ck });
+    const compute = (frame: Uint8Array) => l4Checksum(frame, segmentOf(pseudo, ck, length));
     made.fix = { at: ck, size: 2, compute };
   }
   return made;

@@ -1,7 +1,7 @@
 import { internetChecksum, l4Checksum } from "../../../../core/shared/frame/checksum.ts";
 import { type Names, named, nameOf } from "../bytes.ts";
 import { bits, checked, data, field, layer, push } from "../nodes.ts";
-import { asData, type Family, type IpDissector } from "../sets.ts";
+import { asData, type Family, type IpDissector, segmentOf } from "../sets.ts";
 import { tlvs } from "./tlvs.ts";
 
 // Protocol Independent Multicast: RFC 7761.
@@ -49,7 +49,7 @@ const pim: IpDissector = (ctx, at, end, pseudo, whole) => {
   const ck = at + 2;
   const sumOf = (frame: Uint8Array) =>
     pseudo.v6
-      ? l4Checksum(frame, { ...pseudo, l4Len: size, ck })
+      ? l4Checksum(frame, segmentOf(pseudo, ck, size))
       : internetChecksum(frame, at, at + size, ck);
   const covered = register ? at + size <= end : whole;
   made.children.push(

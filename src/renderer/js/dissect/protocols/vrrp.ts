@@ -1,7 +1,7 @@
 import { l4Checksum } from "../../../../core/shared/frame/checksum.ts";
 import { hexOf, ip4 } from "../bytes.ts";
 import { checked, field, layer, push } from "../nodes.ts";
-import { asData, type Family, type IpDissector } from "../sets.ts";
+import { asData, type Family, type IpDissector, segmentOf } from "../sets.ts";
 import { inetSum } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
@@ -54,7 +54,7 @@ const vrrp: IpDissector = (ctx, at, end, pseudo, whole) => {
   const made = push(ctx, layer("vrrp", title, at, end - at));
   const { children } = made;
   const ck = readSpec(f, made, at, end, [...HEAD, ...(version === 2 ? VERSION_2 : VERSION_3)]);
-  const sumOf = (frame: Uint8Array) => l4Checksum(frame, { ...pseudo, ck });
+  const sumOf = (frame: Uint8Array) => l4Checksum(frame, segmentOf(pseudo, ck));
   children.push(
     version === 2
       ? inetSum(f, ck, at, end, whole)
