@@ -1,7 +1,7 @@
 /** All frame sets, and what they come to on the wire. */
 
 import type { FrameModifiers, FrameSet } from "../../core/shared/bridge.ts";
-import { BRAM_BYTES, memoryBytes } from "../../core/shared/frame/generator.ts";
+import { BRAM_BYTES } from "../../core/shared/generatorframe.ts";
 import * as protoframes from "../protoframes.ts";
 import { LINK_SETS } from "./linksets.ts";
 import { buildFrame, templateLength } from "./testframe.ts";
@@ -12,6 +12,9 @@ export const SETS = [...LINK_SETS, ...protoframes.SETS];
 const setOf = (id: string) => SETS.find((set) => set.id === id);
 
 const sum = (numbers: readonly number[]): number => numbers.reduce((total, n) => total + n, 0);
+
+/** Every frame begins with a word of its own. */
+const memoryBytes = (length: number): number => Math.ceil(length / 8) * 8;
 
 const fits = ({ wire }: { readonly wire: readonly number[] }): boolean =>
   sum(wire.map((length) => memoryBytes(templateLength(length)))) <= BRAM_BYTES;

@@ -52,7 +52,7 @@ export function buildFrame({ wireLength, index, setId, round, mac, fill }: TestF
   const head = cat(
     roundTag(round),
     u8(index),
-    (mac ?? NO_MAC).split(":").map((part) => Number.parseInt(part, 16)),
+    (mac || NO_MAC).split(":").map((part) => Number.parseInt(part, 16)),
     u16(EXPERIMENT),
     ascii("KVST"),
     u16(index),
