@@ -34,9 +34,9 @@ export function takeDevices(list: DeviceList): void {
   shell.devices = list.devices.map(recordOf);
   shell.locked = shell.devices.some(isUpdatedHere);
   for (const device of before) if (!shell.devices.includes(device)) leaveCapture(device);
-  for (const { id, mac } of shell.devices) {
-    if (!isSameUnit(mac, shell.pageCache.get(id)?.mac)) forget(id);
-    pagesFor(id);
+  for (const device of shell.devices) {
+    if (!isSameUnit(device)) forget(device.id);
+    pagesFor(device.id);
   }
   const { length } = shell.devices;
   if (length > 0) {
@@ -70,13 +70,15 @@ function leaveCapture(device: DeviceRecord): void {
 }
 
 /** Ids go from unit to unit. An address that could not be read before is no other one. */
-const isSameUnit = (mac: string | null, known: string | null | undefined) =>
-  !mac || !known || mac === known;
+function isSameUnit({ id, mac }: ListedDevice): boolean {
+  const known = shell.pageCache.get(id)?.mac;
+  return !mac || !known || mac === known;
+}
 
 /** The same object for as long as the unit is listed: pages and the frame hold on to it. */
 function recordOf(info: ListedDevice): DeviceRecord {
   const known = listedUnit(info.id);
-  if (known && isSameUnit(info.mac, known.mac)) {
+  if (known && isSameUnit(info)) {
     Object.assign(known, info);
     known.alias ??= loadAlias(known.mac);
     return known;

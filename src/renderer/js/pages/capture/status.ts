@@ -1,4 +1,4 @@
-/** What the capture on the unit is doing, read from the unit's readings alone. */
+/** What the capture on the unit is doing, and why the last one went wrong. */
 
 import type { CaptureStateReading, Reading } from "../../../../core/shared/reading.ts";
 import { captureFailure, capturesHere } from "../../diskcapture/control.ts";
@@ -98,7 +98,6 @@ export function createStatus(context: PageContext, signal: PageSignal) {
   return {
     root,
     paint,
-    running: () => progress.running,
 
     take(reading: Reading): void {
       if (reading.at === takenAt) return; // a page that is shown gets the newest one again
