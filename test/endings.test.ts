@@ -1,22 +1,26 @@
-/** What ends in the middle of a capture: the window's page, its browser, and its browser once more. */
+/** What ends in the middle of a capture: the window's page, its browser, and everything at a log-out. */
 
 import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { simPlug, simReset } from "../sim/control.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
 let manager: Manager;
 
-beforeAll(async () => {
+beforeEach(async () => {
   simReset();
   for (const unit of ["tap", "gen"]) simPlug(unit);
   manager = await startManager({ args: ["--page=Capture"] });
+  const { page } = manager;
+  await (await page.waitForSelector('input[aria-label="Split the capture into files"]'))?.click();
+  await page.click(".capture-button");
+  await isCapturing(page);
 });
-afterAll(() => manager?.stop());
+afterEach(() => manager?.stop());
 
 const isCapturing = (page: Page) =>
   until(() =>
@@ -25,35 +29,45 @@ const isCapturing = (page: Page) =>
       .catch(() => false),
   );
 
-function killBrowser(): void {
-  const browser = execFileSync("pgrep", ["-P", String(manager.pid), "chrom"], { encoding: "utf8" });
-  process.kill(Number(browser), "SIGSEGV");
+/** The processes that the Manager started, by a part of their name. */
+const started = (name: string) =>
+  execFileSync("pgrep", ["-P", String(manager.pid), name], { encoding: "utf8" })
+    .trim()
+    .split("\n")
+    .map(Number);
+
+function end(signal: NodeJS.Signals, ...processes: number[]): void {
+  for (const each of processes) process.kill(each, signal);
 }
 
-it("a page that crashes is loaded again, a browser that dies is started again", async () => {
-  const { page } = manager;
-  await (await page.waitForSelector('input[aria-label="Split the capture into files"]'))?.click();
-  await page.click(".capture-button");
-  await isCapturing(page);
-
-  const session = await page.createCDPSession();
-  session.send("Page.crash").catch(() => {});
-  await manager.logged(/\[renderer gone\] crashed/);
-  await isCapturing(page);
-
-  killBrowser();
-  await manager.logged(/\[window broke\] its browser ended with signal SIGSEGV/);
-  await isCapturing(await manager.reattach());
-});
-
-it("a browser that dies again at once ends the Manager, with its capture whole", async () => {
-  killBrowser();
-  const { code, output } = await manager.ended;
-  expect(code).toBe(1);
-  expect(output).toMatch(/browser ended twice within a minute/);
+async function expectWholeCapture(): Promise<void> {
   const [file = ""] = readdirSync(manager.documents);
   await until(() => {
     const about = execFileSync("capinfos", ["-c", join(manager.documents, file)]);
     return /Number of packets: +[1-9]/.test(String(about));
   });
+}
+
+it("goes on without its page and its browser, which come back; a browser that dies again ends it", async () => {
+  const session = await manager.page.createCDPSession();
+  session.send("Page.crash").catch(() => {});
+  await manager.logged(/\[renderer gone\] crashed/);
+  await isCapturing(manager.page);
+
+  end("SIGSEGV", ...started("chrom"));
+  await manager.logged(/\[window broke\] its browser ended with signal SIGSEGV/);
+  await isCapturing(await manager.reattach());
+
+  end("SIGSEGV", ...started("chrom"));
+  const { code, output } = await manager.ended;
+  expect(code).toBe(1);
+  expect(output).toMatch(/browser ended twice within a minute/);
+  await expectWholeCapture();
+});
+
+it("ends in order when the user logs out, which every process is told", async () => {
+  end("SIGTERM", ...started(""), manager.pid);
+  expect(await manager.ended).toMatchObject({ code: 0 });
+  expect(manager.log()).not.toMatch(/browser ended twice|did not start/);
+  await expectWholeCapture();
 });

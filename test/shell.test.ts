@@ -37,6 +37,7 @@ const answers: Readonly<Record<string, unknown>> = {
     frames: Array.from({ length: 20_000 }, (_, at) => ({ at, data: Buffer.from(`frame ${at}`) })),
   },
   memCapRead: Buffer.from([0, 128, 255]),
+  logAll: Array(1000).fill(10n),
   deviceIdentity: [{ __b64: "AP8=", more: 1 }, { __b64: 7 }],
   xadcGet: { __b64: "no base64!" },
 };
@@ -184,7 +185,11 @@ test("answers reach the page whole, long lists too, and those that cannot be rea
       rightFrames: frames.filter(isRight).length,
       bytes: [bytes instanceof Uint8Array, ...bytes],
       records,
-      failures: [await failureOf(kelvane.xadcGet(0)), await failureOf(kelvane.setTheme(10n))],
+      failures: [
+        await failureOf(kelvane.xadcGet(0)),
+        await failureOf(kelvane.setTheme(10n)),
+        await failureOf(kelvane.logAll(0)),
+      ],
     };
   })()`);
   expect(seen).toEqual({
@@ -193,11 +198,12 @@ test("answers reach the page whole, long lists too, and those that cannot be rea
     rightFrames: 20_000,
     bytes: [true, 0, 128, 255],
     records: answers.deviceIdentity,
-    failures: ["InvalidCharacterError", "TypeError"],
+    failures: ["InvalidCharacterError", "TypeError", "Error"],
   });
   expect(complaints).toEqual([
     expect.stringMatching(/^\[answer not read\] /),
     expect.stringMatching(/^\[setTheme not asked\] /),
+    expect.stringMatching(/^\[answer not read\] .*BigInt/),
   ]);
 });
 

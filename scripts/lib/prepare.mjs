@@ -58,7 +58,7 @@ export function needFolder() {
     fail(`The copy cannot be made: ${error.message}`);
   }
   const [, script, ...args] = process.argv;
-  run(process.execPath, [join(COPY, "scripts", basename(script)), ...args], { cwd: COPY });
+  run(process.execPath, [join(COPY, "scripts", basename(script)), ...args], { cwd: process.cwd() });
   process.exit(0);
 }
 

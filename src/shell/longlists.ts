@@ -3,6 +3,7 @@
  * and the page, so the page fetches them in pieces, as it does its files.
  */
 
+import { messageOf } from "../core/shared/failure.ts";
 import { ORIGIN, type RestOfAnswer } from "./page/messages.ts";
 
 const ROWS = `${ORIGIN}/rows/`;
@@ -14,7 +15,7 @@ const PIECE = 1024 * 1024;
 export interface LongLists {
   /** The answer without its long list, if it has one, and where the page finds that. */
   part(answer: unknown): { answer: unknown; rest?: RestOfAnswer };
-  /** The next rows of the list at the address, none after the last; null for another address. */
+  /** The next `MoreRows` of the list at the address; null for another address. */
   next(address: string): string | null;
   /** The page that would fetch them is gone. */
   clear(): void;
@@ -46,17 +47,21 @@ export function createLongLists(spell: (row: unknown) => string): LongLists {
       if (!address.startsWith(ROWS)) return null;
       const texts: string[] = [];
       let length = 0;
-      while (length < PIECE) {
-        const row = lists.get(address)?.next();
-        if (!row || row.done) {
-          lists.delete(address);
-          break;
+      try {
+        while (length < PIECE) {
+          const row = lists.get(address)?.next();
+          if (!row || row.done) {
+            lists.delete(address);
+            break;
+          }
+          const text = spell(row.value);
+          texts.push(text);
+          length += text.length;
         }
-        const text = spell(row.value);
-        texts.push(text);
-        length += text.length;
+        return `[${texts.join()}]`;
+      } catch (error) {
+        return spell({ failure: messageOf(error) });
       }
-      return `[${texts.join()}]`;
     },
     clear: () => lists.clear(),
   };

@@ -21,6 +21,8 @@ import { createWindow } from "./window.ts";
 const WRITE_CHECK_MS = 500;
 /** A window that breaks again so soon would break for ever. */
 const LASTING_MS = 60_000;
+const BROKE_TWICE =
+  "The window's browser ended twice within a minute. The Manager ends too, and stops its captures in order.";
 
 export async function start(): Promise<void> {
   teeConsole();
@@ -29,7 +31,7 @@ export async function start(): Promise<void> {
   let pendingImport = importArg(shell.launch);
   let window: Promise<ShellWindow> | null = null;
   let lastWrite: NodeJS.Timeout | undefined;
-  let brokeAt = -LASTING_MS;
+  let brokeAt = Number.NEGATIVE_INFINITY;
   let ending = false;
   // On macOS an application stays when its window closes, and a later start opens another one.
   let staysOpen = process.platform === "darwin";
@@ -98,15 +100,10 @@ export async function start(): Promise<void> {
     window = null;
     to(null);
     if (ending) quit();
-    const lasted = performance.now() - brokeAt;
-    brokeAt += lasted;
-    if (lasted > LASTING_MS) showWindow().catch(fail);
-    else
-      fail(
-        new Error(
-          "The window's browser ended twice within a minute. The Manager ends too, and stops its captures in order.",
-        ),
-      );
+    const now = performance.now();
+    if (now - brokeAt < LASTING_MS) fail(new Error(BROKE_TWICE));
+    brokeAt = now;
+    showWindow().catch(fail);
   }
 
   function closed(): void {

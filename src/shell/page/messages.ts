@@ -31,6 +31,9 @@ export interface RestOfAnswer {
   readonly field?: string;
 }
 
+/** None after the last. */
+export type MoreRows = readonly unknown[] | { readonly failure: string };
+
 export interface Place {
   readonly name: string;
   readonly path: string;

@@ -4,7 +4,13 @@
  */
 
 import { mayHoldBytes, readBytes } from "../../core/shared/bytesrecord.ts";
-import { ORIGIN, type PortAnswer, type PortCall, type PortMessage } from "./messages.ts";
+import {
+  type MoreRows,
+  ORIGIN,
+  type PortAnswer,
+  type PortCall,
+  type PortMessage,
+} from "./messages.ts";
 
 export interface Port {
   /** The answer to a call, or its failure. */
@@ -85,7 +91,8 @@ async function fetchRows(list: unknown[], address: string): Promise<void> {
     // The next rows are on their way while these are read.
     coming = fetch(address);
     const text = await response.text();
-    const rows = withBytes(JSON.parse(text), text) as unknown[];
+    const rows = withBytes(JSON.parse(text), text) as MoreRows;
+    if ("failure" in rows) throw new Error(rows.failure);
     if (rows.length === 0) return;
     for (const row of rows) list.push(row);
   }
