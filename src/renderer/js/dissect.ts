@@ -11,6 +11,7 @@ export type {
   EditResult,
   FrameNode,
   LengthSite,
+  Refusal,
 } from "./dissect/nodes.ts";
 export {
   type FrameRow,

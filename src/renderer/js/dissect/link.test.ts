@@ -68,6 +68,14 @@ describe("Ethernet", () => {
     expect(layers[2]).toMatchObject({ key: "data", value: "2 bytes" });
   });
 
+  it("finds the datagram behind a label, even one whose source reads as a type", () => {
+    // 34.235 is ERSPAN's number; the checksum is wrong, and padding follows.
+    const datagram = udp(9000, [1]).subarray(14);
+    datagram.set([0x22, 0xeb, 1, 2], 12);
+    const layers = dissect(ether(0x8847, join(fromHex("00064b40"), datagram, new Uint8Array(20))));
+    expect(keysOf(layers)).toBe("eth mpls ip udp data data#2");
+  });
+
   it("names a payload it knows by name alone", () => {
     expect(dissect(ether(0x8906, [1]))[1]).toMatchObject({ key: "fcoe", name: "FCoE", len: 1 });
     expect(dissect(ether(0x1234, [1]))[1]).toMatchObject({ key: "data", name: "Data" });

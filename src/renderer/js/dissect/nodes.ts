@@ -1,19 +1,18 @@
 import { be16, hex, sumText } from "./bytes.ts";
 
-/**
- * What an edit answers: the new frame (with the place and the change of size when it grew or
- * shrank there), or a sentence with {placeholders} and their values beside it.
- */
+/** Why an edit was refused: a sentence with {placeholders}, and their values beside it. */
+export interface Refusal {
+  readonly error: string;
+  readonly n?: number;
+  readonly k?: number;
+  readonly max?: string;
+  readonly w?: string;
+  readonly name?: string;
+}
+
+/** The new frame, with the place and the change of size when it grew or shrank there. */
 export type EditResult =
-  | { readonly data: Uint8Array; readonly at?: number; readonly delta?: number }
-  | {
-      readonly error: string;
-      readonly n?: number;
-      readonly k?: number;
-      readonly max?: string;
-      readonly w?: string;
-      readonly name?: string;
-    };
+  { readonly data: Uint8Array; readonly at?: number; readonly delta?: number } | Refusal;
 
 interface NumberEdit {
   readonly t: "num";

@@ -1,5 +1,5 @@
 import { be16, fromHex, hexOf, ip4, join, mac, txt } from "../dissect/bytes.ts";
-import type { EditDescriptor, EditResult } from "../dissect/nodes.ts";
+import type { EditDescriptor, EditResult, Refusal } from "../dissect/nodes.ts";
 import { numberText, writeNumber } from "./number.ts";
 import { NOT_IPV4, NOT_IPV6, parseIpv4, parseIpv6, parseMac } from "./parse.ts";
 
@@ -78,7 +78,7 @@ function bytesOf(
   len: number,
   text: string,
   shown: string,
-): Uint8Array | Extract<EditResult, { error: string }> {
+): Uint8Array | Refusal {
   switch (ed.t) {
     case "text": {
       const bytes = ENCODER.encode(withBreaksOf(shown, text));

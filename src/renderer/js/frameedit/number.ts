@@ -1,4 +1,4 @@
-import type { EditDescriptor } from "../dissect/nodes.ts";
+import type { EditDescriptor, EditResult, Refusal } from "../dissect/nodes.ts";
 import { digitsOf } from "./parse.ts";
 
 // Number fields may be of 64 bits and more: they are read and written as big integers.
@@ -63,14 +63,6 @@ export function rebase(ed: EditDescriptor, len: number, text: string, hex: boole
   return typeof value === "bigint" ? textOf(value, widthOf(ed, len), hex) : null;
 }
 
-/** What is wrong with a number, and the values that belong in the sentence. */
-interface Refusal {
-  readonly error: string;
-  readonly k?: number;
-  readonly max?: string;
-  readonly w?: string;
-}
-
 function numberOf(ed: NumberEdit, len: number, text: string): bigint | Refusal {
   if (ed.names && /[a-z]/i.test(text) && !/^0x[0-9a-f]+$/i.test(text)) {
     const flags = flagsOf(ed, text);
@@ -101,7 +93,7 @@ export function writeNumber(
   at: number,
   len: number,
   text: string,
-): { readonly data: Uint8Array } | Refusal {
+): EditResult {
   const value = numberOf(ed, len, text);
   if (typeof value !== "bigint") {
     return value;

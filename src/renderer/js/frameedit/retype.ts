@@ -1,11 +1,8 @@
 import { sitesOf } from "../dissect/fix.ts";
-import type { EditResult, FrameNode } from "../dissect/nodes.ts";
+import type { FrameNode, Refusal } from "../dissect/nodes.ts";
 import { preLen, type Raw, TRAILER } from "../dissect/raw.ts";
 import { dissect, fillFrame, growLengths, MAX_FRAME } from "../dissect.ts";
 import { writeField } from "./field.ts";
-
-/** The refusal of an edit. */
-export type Refusal = Extract<EditResult, { error: string }>;
 
 /** A frame after an edit, and where checksums must stay as they are (`fixChecksums`). */
 export interface Retyped {
