@@ -4,6 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser, CDPSession, Protocol, Target } from "puppeteer-core";
 import { appRoot } from "../core/approot.ts";
+import { atMostEvery } from "../core/shared/pace.ts";
 import { watchBounds } from "./bounds.ts";
 import { openBridge, spell } from "./bridge.ts";
 import { endOf, launchBrowser } from "./browser.ts";
@@ -211,14 +212,10 @@ function watchPage(session: CDPSession, options: WindowOptions, start: string): 
   session.on("Log.entryAdded", ({ entry }) => {
     if (LEVELS[entry.level]) events.complaint(entry.url ?? "", entry.lineNumber ?? 0, entry.text);
   });
-  let loadedAt = -RELOAD_MS;
+  const untilReload = atMostEvery(RELOAD_MS);
   session.on("Inspector.targetCrashed", () => {
     events.gone("crashed");
-    const wait = Math.max(0, loadedAt + RELOAD_MS - performance.now());
-    setTimeout(() => {
-      loadedAt = performance.now();
-      load(session, start, options);
-    }, wait);
+    setTimeout(() => load(session, start, options), untilReload());
   });
 }
 

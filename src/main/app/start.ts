@@ -4,6 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { atMostEvery } from "../../core/shared/pace.ts";
 import { createShell } from "../../shell/browsershell.ts";
 import type { ShellWindow } from "../../shell/shell.ts";
 import { HOST_ENV, LAST_WRITE_MS } from "../devicehost/messages.ts";
@@ -31,7 +32,7 @@ export async function start(): Promise<void> {
   let pendingImport = importArg(shell.launch);
   let window: Promise<ShellWindow> | null = null;
   let lastWrite: NodeJS.Timeout | undefined;
-  let brokeAt = Number.NEGATIVE_INFINITY;
+  const untilReopened = atMostEvery(LASTING_MS);
   let ending = false;
   // On macOS an application stays when its window closes, and a later start opens another one.
   let staysOpen = process.platform === "darwin";
@@ -100,9 +101,7 @@ export async function start(): Promise<void> {
     window = null;
     to(null);
     if (ending) quit();
-    const now = performance.now();
-    if (now - brokeAt < LASTING_MS) fail(new Error(BROKE_TWICE));
-    brokeAt = now;
+    if (untilReopened() > 0) fail(new Error(BROKE_TWICE));
     showWindow().catch(fail);
   }
 
