@@ -36,7 +36,8 @@ export function end(why: EndReason): void {
     toldAt = performance.now();
     told.abort(why);
   } else if (why === "interrupted" && performance.now() - toldAt > PATIENCE_MS) {
-    process.exit(1);
+    // An exit would wait for what hangs.
+    process.kill(process.pid, "SIGKILL");
   }
 }
 
