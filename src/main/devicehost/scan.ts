@@ -122,6 +122,12 @@ function add(found: device.Device): void {
   showLife(entry, started);
   heal(entry);
   showLife(entry, started);
+  startAnew(entry);
+}
+
+/** The unit may have lost its generator's table and its detectors' settings. */
+function startAnew(entry: UnitEntry): void {
+  device.forgetTable(entry.device);
   if (entry.info.tenG) features.quiet(entry);
 }
 
@@ -162,8 +168,7 @@ function takeBack(entry: UnitEntry): void {
     drop(entry);
     return;
   }
-  device.forgetTable(entry.device);
-  if (entry.info.tenG) features.quiet(entry);
+  startAnew(entry);
 }
 
 /**
