@@ -36,8 +36,7 @@ export function end(why: EndReason): void {
     toldAt = performance.now();
     told.abort(why);
   } else if (why === "interrupted" && performance.now() - toldAt > PATIENCE_MS) {
-    // An exit would wait for what hangs.
-    process.kill(process.pid, "SIGKILL");
+    process.exit(1);
   }
 }
 

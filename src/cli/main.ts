@@ -17,8 +17,6 @@ console.log = (...line: unknown[]) => {
   if (process.env.KELVANE_CMD_TRACE) console.error(...line);
 };
 
-// Should nothing be left to wait for before the command has answered, it has failed.
-process.exitCode = 1;
 main(toolArguments()).catch(codeOf).then(leave);
 
 async function leave(code: number): Promise<void> {

@@ -34,10 +34,6 @@ const COMMANDS = `import { readText, stdinLines, stdinStream } from "./stdin.ts"
       setTimeout(() => process.stdout.write("ready\\n"), 1);
       await (words[0] === "input" ? readText("-") : sleep(60_000));
     }
-    if (command === "hang") {
-      setInterval(() => process.stdout.write("ready\\n"), 100);
-      await new Promise(() => {});
-    }
     process.stderr.write(words.join("|"));
     return 3;
   }`;
@@ -137,16 +133,6 @@ test.each(["time", "input"])(
     expect(await ended).toMatchObject({ code: 1, errors: "interrupted\n" });
   },
 );
-
-test("the user can give up on an ending that hangs", async () => {
-  const { child, ended } = start(TOOL, "hang");
-  child.stdout.once("data", () => {
-    for (const ms of [0, 50, 1200]) setTimeout(() => child.kill("SIGINT"), ms);
-  });
-  const asked = performance.now();
-  expect((await ended).code).toBeNull();
-  expect(performance.now() - asked).toBeGreaterThan(1200);
-});
 
 test("a list is read whole from the input", async () => {
   const { child, ended } = start(RELAY, "list");

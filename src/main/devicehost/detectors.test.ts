@@ -7,7 +7,7 @@ import type { UnitEntry } from "./entry.ts";
 vi.mock("../features.ts", () => ({ reconcile: (_: unknown, status: unknown) => status }));
 vi.mock("../streamlink.ts", () => ({}));
 vi.mock("../device/index.ts", () => ({
-  microburst: vi.fn(() => null),
+  microburst: () => null,
   microburstSummary: () => null,
   microburstRing: vi.fn(),
   microburstEvent: vi.fn((_, port, number) => (number === 21 ? null : { port, number })),
@@ -24,19 +24,7 @@ function read(): Reading {
 }
 
 beforeEach(() => {
-  vi.mocked(device.microburst).mockReturnValue(null);
   entry = { info: { fpga: 465 } } as UnitEntry;
-});
-
-test("a running count has the time at which it was read, however long that took", () => {
-  vi.useFakeTimers();
-  vi.mocked(device.microburst).mockImplementation(() => {
-    vi.advanceTimersByTime(40);
-    return { wireBytes: Date.now() } as never;
-  });
-  const { microburst, microburstAt } = read();
-  expect(microburst?.[0]?.wireBytes).toBe(microburstAt);
-  vi.useRealTimers();
 });
 
 test("recorded bursts are taken six a port and pass, from what the unit still holds", () => {

@@ -30,11 +30,11 @@ export function readDetectors(entry: UnitEntry, reading: Reading): void {
     return;
   }
   if (fpga >= FPGA_DETECTOR) {
-    const a = device.microburst(entry.device, 0);
-    // Their counts run on, and a read takes longer at some times than at others.
     reading.microburstAt = Date.now();
-    const b = device.microburst(entry.device, 1);
-    reading.microburst = features.reconcile(entry, [a, b]);
+    reading.microburst = features.reconcile(entry, [
+      device.microburst(entry.device, 0),
+      device.microburst(entry.device, 1),
+    ]);
     readBursts(entry, reading);
   }
   if (fpga >= FPGA_SUMMARY) {

@@ -122,12 +122,6 @@ function add(found: device.Device): void {
   showLife(entry, started);
   heal(entry);
   showLife(entry, started);
-  startAnew(entry);
-}
-
-/** The unit may have lost its generator's table and its detectors' settings. */
-function startAnew(entry: UnitEntry): void {
-  device.forgetTable(entry.device);
   if (entry.info.tenG) features.quiet(entry);
 }
 
@@ -168,7 +162,8 @@ function takeBack(entry: UnitEntry): void {
     drop(entry);
     return;
   }
-  startAnew(entry);
+  device.forgetTable(entry.device);
+  if (entry.info.tenG) features.quiet(entry);
 }
 
 /**

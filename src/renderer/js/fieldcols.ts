@@ -3,5 +3,7 @@ export {
   DEFAULT_COLUMNS,
   fieldColumn,
   PINNED,
+  pathOf,
   placeColumn,
 } from "./fieldcols/columns.ts";
+export { cellValue, labelOf, layersOf, resolvePath } from "./fieldcols/fields.ts";

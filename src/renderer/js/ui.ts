@@ -101,7 +101,7 @@ export {
   longTable,
 } from "./ui/longtable.ts";
 export { closeContextMenu, contextMenu } from "./ui/menu.ts";
-export type { MenuItem } from "./ui/menuitems.ts";
+export type { MenuItem, ValueItem } from "./ui/menuitems.ts";
 export { installWheelRule } from "./ui/numberfields.ts";
 export { progressBar } from "./ui/progress.ts";
 export { moved, reorderRows } from "./ui/reorder.ts";

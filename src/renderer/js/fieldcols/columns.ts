@@ -21,6 +21,9 @@ const BUILTIN: ReadonlySet<string> = new Set([...DEFAULT_COLUMNS, "ipid", "seq"]
 /** The column of a dissected field, by the field's path. */
 export const fieldColumn = (path: string): string => `f:${path}`;
 
+/** The path of a dissected field's column; null for a column of the table's own. */
+export const pathOf = (key: string): string | null => (key.startsWith("f:") ? key.slice(2) : null);
+
 /** What of a list from outside names columns; the default ones when nothing does. */
 export function columnsFrom(saved: unknown): readonly string[] {
   const named = (Array.isArray(saved) ? saved : []).filter(

@@ -52,7 +52,7 @@ export function contextMenu(items: readonly MenuItem[], x: number, y: number): H
   menu = opened;
   const root = openLevel(opened, items, null);
   place(root.el, x, y, innerWidth - root.el.offsetWidth - 6);
-  const box = root.el.querySelector("input");
+  const box = root.el.querySelector<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
   box?.focus();
   box?.select();
   // a turn later, so that the press that opened the menu cannot close it
@@ -143,7 +143,9 @@ function itemLine(level: Level, item: PickItem | SubmenuItem, hint?: string): HT
 
 function valueBox(item: ValueItem): HTMLElement {
   const refusal = el("div", { class: "bad", hidden: true });
-  const box = el("input", { type: "text", value: item.value, placeholder: item.placeholder });
+  const box: HTMLElement & { value: string } = item.lines
+    ? el("textarea", { rows: 4, placeholder: item.placeholder }, item.value)
+    : el("input", { type: "text", value: item.value, placeholder: item.placeholder });
   if (item.width) box.style.width = `${item.width}px`;
   const refuse = (why: string) => {
     refusal.textContent = t(why);
@@ -152,7 +154,7 @@ function valueBox(item: ValueItem): HTMLElement {
   };
   box.addEventListener("input", () => refuse(""));
   box.addEventListener("keydown", (event) => {
-    if (event.key !== "Enter") return;
+    if (event.key !== "Enter" || (item.lines && event.shiftKey)) return;
     event.preventDefault();
     event.stopPropagation();
     const why = item.onEnter(box.value);

@@ -21,6 +21,8 @@ export interface ValueItem {
   readonly value?: string | number;
   readonly placeholder?: string;
   readonly width?: number;
+  /** The text may have line breaks, typed with Shift and Enter. */
+  readonly lines?: boolean;
   /** Answers why it refuses the text; the menu then stays open for a correction. */
   readonly onEnter: (text: string) => string | null | undefined;
 }

@@ -1,16 +1,12 @@
 import { expect, it } from "vitest";
 import { ipv4 } from "../../dissect/testing/frames.ts";
 import { descriptorsOf } from "./descriptors.ts";
-import { DEFAULT_SETTINGS, NO_SELECTION, type PacketGenState, UNSEEN } from "./records.ts";
-import { row } from "./testing.ts";
+import type { GeneratorRow } from "./records.ts";
+import { pageOf, row } from "./testing.ts";
 
 const UDP = ipv4(17, [0x10, 0, 0, 9, 0, 12, 0, 0, 1, 2, 3, 4]);
 
-const sent = (...frames: PacketGenState["frames"]) =>
-  descriptorsOf({
-    ...{ ...DEFAULT_SETTINGS, ...NO_SELECTION, ...UNSEEN, gap: 100, frames },
-    ...{ fileLabel: "", message: "", expert: false },
-  });
+const sent = (...frames: GeneratorRow[]) => descriptorsOf(pageOf(frames, [], { gap: 100 }));
 
 it("only modifiers whose field the frame has go to the unit, with the checksums they move", () => {
   const all = { srcMode: 1, dstMode: 2, sportMode: 3, dportMode: 1 };

@@ -1,7 +1,7 @@
 /** The gaps that a capture's time stamps tell. */
 
 import { MAX_GAP_WORDS } from "../../../../core/shared/generatorframe.ts";
-import { FIXED_GAP, type GeneratorRow, type Settings } from "./records.ts";
+import { FIXED_GAP, type GeneratorRow, type PacketGenState, type Settings } from "./records.ts";
 import { engineWords, WORD_NS } from "./timing.ts";
 
 /** The gap of a row in words, read from start to start or not; null when the stamps tell none. */
@@ -30,4 +30,18 @@ export function pacedFrames(
       gapMode === FIXED_GAP ? 0 : (captureGap(frames, place, speed) ?? frame.gapWords);
     return gapWords === frame.gapWords ? frame : { ...frame, gapWords };
   });
+}
+
+/**
+ * Whether the gap of a row counts from start delimiter to start delimiter. A gap that the capture
+ * told is read again; a typed one stays as typed.
+ */
+export function readFrom(
+  { frames, gapMode, speed }: Pick<PacketGenState, "frames" | "gapMode" | "speed">,
+  place: number,
+  sfd: boolean,
+): Pick<GeneratorRow, "sfd" | "gapWords"> {
+  const { gapWords = 0, sfd: before } = frames[place] ?? {};
+  const told = gapMode !== FIXED_GAP && gapWords === captureGap(frames, place, speed, before);
+  return { sfd, gapWords: (told && captureGap(frames, place, speed, sfd)) || gapWords };
 }

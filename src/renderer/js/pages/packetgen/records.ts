@@ -95,6 +95,8 @@ export interface PacketGenState extends Settings, Selection, EngineState {
   readonly fileLabel: string;
   /** How the last action went, ready to be shown. */
   readonly message: string;
+  /** It tells of a success: given with the message, which otherwise says what went wrong. */
+  readonly done: boolean;
   /** The traffic shaping card is there. */
   readonly expert: boolean;
 }

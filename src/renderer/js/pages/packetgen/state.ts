@@ -51,6 +51,7 @@ export function createState(context: PageContext): StateStore {
     frames: [],
     fileLabel: t("No frames loaded"),
     message: "",
+    done: false,
     expert: readStored(EXPERT_KEY) === "1",
   };
   let cfg = savedText(now);
@@ -63,7 +64,7 @@ export function createState(context: PageContext): StateStore {
 
   function take(changes: Changes): void {
     const { expert } = now;
-    now = { ...now, ...changes };
+    now = { ...now, ...(changes.message !== undefined && { done: false }), ...changes };
     if (now.expert !== expert) writeStored(EXPERT_KEY, now.expert ? "1" : "0");
     if (!queued) requestAnimationFrame(settle);
     queued = true;

@@ -1,0 +1,53 @@
+import { abbrOf, dissect, type FrameNode, type Raw } from "../dissect.ts";
+
+// A field's path is "/" and the key of its layer, then "/" and each node's key down to the field. It
+// names one place: the second VLAN tag's ID is at /vlan#2/vid, and a frame with one tag has none.
+
+// A frame's bytes are replaced by every edit, never changed: what was read from them stays true.
+const dissected = new WeakMap<Uint8Array, { readonly raw: Raw; readonly layers: FrameNode[] }>();
+
+/** The frame taken apart; `prior` are the earlier fragments that a continuation needs. */
+export function layersOf(
+  data: Uint8Array,
+  raw: Raw = 0,
+  prior: Uint8Array | null = null,
+): readonly FrameNode[] {
+  if (prior) return dissect(data, { raw, prior });
+  const known = dissected.get(data);
+  if (known?.raw === raw) return known.layers;
+  const layers = dissect(data, { raw });
+  dissected.set(data, { raw, layers });
+  return layers;
+}
+
+const keysOf = (path: string) => path.split("/").filter((key) => key !== "");
+
+/** The nodes on the way to a path's end, as far as the frame has them. */
+function wayTo(layers: readonly FrameNode[], keys: readonly string[]): readonly FrameNode[] {
+  const way: FrameNode[] = [];
+  for (const key of keys) {
+    const node = (way.at(-1)?.children ?? layers).find((each) => each.key === key);
+    if (!node) break;
+    way.push(node);
+  }
+  return way;
+}
+
+export function resolvePath(layers: readonly FrameNode[], path: string): FrameNode | null {
+  const keys = keysOf(path);
+  const way = wayTo(layers, keys);
+  return way.length === keys.length ? (way.at(-1) ?? null) : null;
+}
+
+/** A column's heading, such as "IPv4 [2] › Source address"; the path where the layer is missing. */
+export function labelOf(layers: readonly FrameNode[], path: string): string {
+  const [layer, ...below] = wayTo(layers, keysOf(path));
+  if (!layer) return path;
+  const [, repeat] = layer.key.split("#");
+  const name = repeat ? `${abbrOf(layer)} [${repeat}]` : abbrOf(layer);
+  return [name, ...below.map((node) => node.name)].join(" › ");
+}
+
+/** A field's value; "" where the frame has none. */
+export const cellValue = (data: Uint8Array, raw: Raw, path: string): string =>
+  resolvePath(layersOf(data, raw), path)?.value ?? "";
