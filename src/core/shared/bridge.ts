@@ -10,6 +10,7 @@ import type { DeviceList } from "./devices.ts";
 import type { GeneratorFrame } from "./generatorframe.ts";
 import type { DetectorChoice } from "./microburst.ts";
 import type { Event, PerPort, Reading, TunnelStatus } from "./reading.ts";
+import type { SelfTestMessage, SelfTestOptions } from "./selftest.ts";
 import type {
   DeviceFeatures,
   FieldFilterRecord,
@@ -255,7 +256,7 @@ export interface BridgeMethods {
   pktgenTemplate(id: number, templateId: string): TemplateRow[] | null;
   pktgenWrap(id: number, kind: string, frame: string): string | null;
 
-  selfTestStart(id: number, options: UnnamedArgument): { started: true } | null;
+  selfTestStart(id: number, options: SelfTestOptions): { started: true } | null;
   selfTestStop(id: number): boolean | null;
   tunnelSet(
     id: number,
@@ -326,7 +327,7 @@ export interface BridgePushes {
   onDevices: DeviceList;
   onSample: Reading;
   onTheme: { dark: boolean };
-  onSelfTest: Record<string, unknown> & { device: number };
+  onSelfTest: SelfTestMessage & { readonly device: number };
   onPktgenImport: Record<string, never>;
 }
 

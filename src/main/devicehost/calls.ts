@@ -5,6 +5,7 @@ import { BEING_WRITTEN } from "../../core/flashwrite.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
+import type { SelfTestMessage, SelfTestOptions } from "../../core/shared/selftest.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -12,7 +13,7 @@ import * as features from "../features.ts";
 import * as frames from "../frames.ts";
 import * as selftest from "../selftest.ts";
 import { deser, ser } from "../wire.ts";
-import { captureCall } from "./capops.ts";
+import { captureCall, memoryCapture } from "./capops.ts";
 import { benchOwns, DIAG_CALLS } from "./diag.ts";
 import { renew } from "./due.ts";
 import { type UnitEntry, units } from "./entry.ts";
@@ -144,7 +145,7 @@ const SELF_TEST_CALLS = operations<"self", number>({
 /** The units whose self test this process has begun and not seen end. */
 const testing = new Set<UnitEntry>();
 
-function startSelfTest(entry: UnitEntry, options: selftest.SelfTestOptions): { started: true } {
+function startSelfTest(entry: UnitEntry, options: SelfTestOptions): { started: true } {
   if (!testing.has(entry)) {
     testing.add(entry);
     runSelfTest(entry, options).finally(() => testing.delete(entry));
@@ -153,18 +154,19 @@ function startSelfTest(entry: UnitEntry, options: selftest.SelfTestOptions): { s
 }
 
 /** The test owns the memory stream and the generator; its progress travels as pushes. */
-async function runSelfTest(entry: UnitEntry, options: selftest.SelfTestOptions): Promise<void> {
-  const push = (record: selftest.SelfTestProgress) => {
-    const payload: BridgePushes["onSelfTest"] = { ...record, device: entry.info.id };
+async function runSelfTest(entry: UnitEntry, options: SelfTestOptions): Promise<void> {
+  const push = (message: SelfTestMessage) => {
+    const payload: BridgePushes["onSelfTest"] = { ...message, device: entry.info.id };
     post({ kind: "selftest", payload: ser(payload) });
   };
-  const engine: selftest.CaptureOperation = (op, args = []) => captureCall(entry, op, args);
   await afterReply();
   try {
     await tunnelend.pause(entry, "self test");
-    await selftest.start(entry, engine, push, options);
+    await selftest.start(entry, memoryCapture(entry), push, options);
   } catch (failure) {
-    push({ phase: "done", pass: 0, fail: 0, skip: 0, ms: 0, error: messageOf(failure) });
+    const error = messageOf(failure);
+    const none = { pass: 0, fail: 0, skip: 0, ms: 0, cancelled: false, restoredTo: null };
+    push({ phase: "done", ...none, error });
   } finally {
     tunnelend.resume(entry, "self test");
   }

@@ -13,6 +13,7 @@ import { RESULT } from "../../core/shared/results.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
+import type { MemoryCapture } from "../selftest.ts";
 import { eyeRead } from "../streamlink.ts";
 import { manualCableTest } from "./cabletest.ts";
 import { timingTimeFor } from "./clock.ts";
@@ -28,17 +29,8 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   start: startCapture,
   stop: stopCapture,
   captureLost,
-  memStart: async (entry) => {
-    await tunnelend.pause(entry, "memory capture");
-    return keepDetectors(entry, () => memcapture.memStart(entry));
-  },
-  memStop: async (entry) => {
-    try {
-      return await memcapture.memStop(entry);
-    } finally {
-      tunnelend.resume(entry, "memory capture");
-    }
-  },
+  memStart,
+  memStop,
   memRead: memcapture.memRead,
   stopLeftover,
   eyeRead,
@@ -112,6 +104,26 @@ export async function captureCall(
   if (!operation) throw new Error(`no capture op ${op}`);
   return operation(entry as UnitEntry, ...args);
 }
+
+async function memStart(entry: UnitEntry): Promise<boolean> {
+  await tunnelend.pause(entry, "memory capture");
+  return keepDetectors(entry, () => memcapture.memStart(entry));
+}
+
+async function memStop(entry: UnitEntry): Promise<boolean> {
+  try {
+    return await memcapture.memStop(entry);
+  } finally {
+    tunnelend.resume(entry, "memory capture");
+  }
+}
+
+/** The same operations for the self test of a unit. */
+export const memoryCapture = (entry: UnitEntry): MemoryCapture => ({
+  memStart: () => memStart(entry),
+  memStop: () => memStop(entry),
+  memRead: () => memcapture.memRead(entry),
+});
 
 /** The library's own call for the unit's handle, and the answer for a unit without one. */
 function onHandle<Args extends unknown[], Answer, None>(
