@@ -43,7 +43,7 @@ it("any dissected field is typed, the lengths and checksums around it following"
   expect(values(typed, "/udp/len")).toEqual(["49", "", "", "49"]);
   expect(typeField(LIST, ALL, "/dns/qname", ".", true)).toContain("Row 1: Not a DNS name");
   const kept = typeField(LIST, [0], "/ip/ttl", "1", false) as PacketGenState;
-  expect(cellValue(kept.frames[0]?.data ?? arp.data, 0, "/ip/sum")).toContain("should be");
+  expect(cellValue(kept.frames[0]?.data ?? arp.data, 0, "/ip/checksum")).toMatch(/incorrect/);
 });
 
 it("random numbers differ from row to row", () => {
