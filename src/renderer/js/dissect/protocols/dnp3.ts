@@ -1,3 +1,4 @@
+import { crcDnp } from "../../../../core/shared/frame/crc16.ts";
 import { be16, hex, type Names, named, nameOf } from "../bytes.ts";
 import {
   bits,
@@ -107,18 +108,6 @@ const APPLICATION: readonly SpecRow[] = [
 ];
 
 const INDICATIONS: readonly SpecRow[] = [["iin", "Internal Indications", 2, "hex"]];
-
-/** The CRC-16/DNP of [from, to). */
-export function crcDnp(f: Uint8Array, from: number, to: number): number {
-  let crc = 0;
-  for (let at = from; at < to; at++) {
-    crc ^= f[at] ?? 0;
-    for (let bit = 0; bit < 8; bit++) {
-      crc = crc & 1 ? (crc >>> 1) ^ 0xa6bc : crc >>> 1;
-    }
-  }
-  return ~crc & 0xffff;
-}
 
 /** The CRC at `at` over [from, to), all of which is there. */
 const dnpCrc = (f: Uint8Array, at: number, from: number, to: number): FrameNode =>

@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { internetChecksum } from "../../../../core/shared/frame/checksum.ts";
+import { crcCcitt, crcModbus } from "../../../../core/shared/frame/crc16.ts";
 import { fromHex, join } from "../testing/frames.ts";
-import { crcCcitt, crcModbus } from "./crc16.ts";
 import { crcField, inetSum } from "./fields.ts";
 
 describe("checksum fields", () => {

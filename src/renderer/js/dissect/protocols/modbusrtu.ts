@@ -1,7 +1,7 @@
+import { crcModbus } from "../../../../core/shared/frame/crc16.ts";
 import { be16, type Names } from "../bytes.ts";
 import { type Dissector, layer, push } from "../nodes.ts";
 import { type Family, sets } from "../sets.ts";
-import { crcModbus } from "./crc16.ts";
 import { crcField } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 

@@ -1,7 +1,7 @@
+import { crcCcitt } from "../../../../core/shared/frame/crc16.ts";
 import { be16, type Names, named, nameOf } from "../bytes.ts";
 import { type Dissector, data, field, layer, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
-import { crcCcitt } from "./crc16.ts";
 import { crcField } from "./fields.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 

@@ -1,4 +1,4 @@
-import { crcDnp } from "../../protocols/dnp3.ts";
+import { crcDnp } from "../../../../../core/shared/frame/crc16.ts";
 import { type Bytes, fromHex, join, le, tcp, udp } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 

@@ -1,4 +1,4 @@
-import { crcModbus } from "../../protocols/crc16.ts";
+import { crcModbus } from "../../../../../core/shared/frame/crc16.ts";
 import { fromHex, join, le, tcp } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 

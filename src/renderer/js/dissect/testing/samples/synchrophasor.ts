@@ -1,4 +1,4 @@
-import { crcCcitt } from "../../protocols/crc16.ts";
+import { crcCcitt } from "../../../../../core/shared/frame/crc16.ts";
 import { be, fromHex, join, tcp, udp } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 

@@ -23,3 +23,15 @@ export function crcCcitt(f: Uint8Array, from: number, to: number): number {
   }
   return crc;
 }
+
+/** The CRC-16/DNP of [from, to). */
+export function crcDnp(f: Uint8Array, from: number, to: number): number {
+  let crc = 0;
+  for (let at = from; at < to; at++) {
+    crc ^= f[at] ?? 0;
+    for (let bit = 0; bit < 8; bit++) {
+      crc = crc & 1 ? (crc >>> 1) ^ 0xa6bc : crc >>> 1;
+    }
+  }
+  return ~crc & 0xffff;
+}
