@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { complaintsOf, type Named, tshark, unlikeTshark } from "../protoframes/testing/tshark.ts";
 import { SETS as PROTOCOL_SETS } from "../protoframes.ts";
+import { GROUP_OF } from "../protoframes_more.ts";
 import { templatesAll } from "./catalogue.ts";
 
 /** All conversations one after another, as a generator would send them. */
@@ -39,13 +40,20 @@ it("the call carries one stream of sound without a gap", async () => {
   ]);
 });
 
-it("every template reads the same to tshark and to us", async () => {
+it("tshark has nothing against any template, and reads the plain ones as we do", async () => {
   const frames = single();
   expect(await complaintsOf(frames)).toEqual([
     // It takes the end of the last entry for a part of the padding.
     "lldp: Didn't find padding of zeros, and an undecoded trailer exists. There may be padding of non-zeros.",
+    // It has not seen the connection begin.
+    "mqtt-publish: Unknown version (missing the CONNECT packet?)",
+    // These two are what they are for.
+    'icmp-ttl: "Time To Live" only 1',
+    "tcp-rst: Connection reset (RST)",
   ]);
-  expect(await unlikeTshark(frames)).toEqual([]);
+  // Of those kept by group, a table says what they are.
+  const plain = frames.filter(({ name }) => !GROUP_OF.has(name));
+  expect(await unlikeTshark(plain)).toEqual([]);
 });
 
 it("a wrong sum and a lost segment would be found", async () => {

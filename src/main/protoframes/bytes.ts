@@ -12,10 +12,18 @@ export const u16 = (value: number): Buffer => Buffer.of(value >> 8, value);
 export const u32 = (value: number): Buffer =>
   Buffer.of(value >>> 24, value >>> 16, value >>> 8, value);
 
-/** A frame's checksum goes out this way round. */
+/** Least significant byte first, as a frame's checksum goes out and many protocols count. */
+export const le16 = (value: number): Buffer => u16(value).reverse();
 export const le32 = (value: number): Buffer => u32(value).reverse();
 
 export const ascii = (text: string): Buffer => Buffer.from(text, "latin1");
+
+/** A message by its fields, in their order. A number stands for one byte. */
+export const layout = (fields: Readonly<Record<string, Bytes | number>>): Buffer =>
+  cat(...Object.values(fields).map((value) => (typeof value === "number" ? u8(value) : value)));
+
+/** A message that says how long it is: built once to be measured, and again with its length. */
+export const measured = (build: (length: number) => Buffer): Buffer => build(build(0).length);
 
 /** The parts joined, their length in front as a number of that many bytes. */
 export function counted(size: 1 | 2 | 3, ...parts: readonly Bytes[]): Buffer {

@@ -57,3 +57,7 @@ export function conversation(
     },
   };
 }
+
+/** What the client says to a port of the server, over a connection that has long been open. */
+export const overTcp = (port: number, payload: Bytes, clientPort = 49152): Buffer =>
+  conversation(clientPort, port).seg(true, "PA", payload);

@@ -39,3 +39,13 @@ export function dhcpFrame(fromClient: boolean, message: Bytes): Buffer {
     ? udpFrame({ ...CLIENT, ip: IP.any }, everybody, 68, 67, message)
     : udpFrame(ROUTER, everybody, 67, 68, message);
 }
+
+/** Answers are to go to everybody too. */
+export const BROADCAST = 0x8000;
+export const END = hex("FF");
+
+export const asked = (kind: number, options: Buffer): Buffer =>
+  dhcpFrame(true, bootp(kind, IP.any, IP.any, BROADCAST, cat(options, END)));
+
+/** The client looks for a server, and wants the mask, the router, the domain and the name server. */
+export const discover = (): Buffer => asked(DHCP.discover, hex("35 01 01  37 04 01 03 0F 06"));

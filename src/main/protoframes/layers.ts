@@ -6,6 +6,12 @@ import { ip4b, ip6b } from "./plan.ts";
 
 const NONE = Buffer.alloc(0);
 
+/** The message with its Internet checksum at that place, `before` being what else it counts. */
+export function summed(message: Buffer, at: number, before = 0): Buffer {
+  message.writeUInt16BE(fold(sum16(message, before)), at);
+  return message;
+}
+
 export interface Tag {
   readonly vid: number;
   readonly pcp?: number;
@@ -39,6 +45,8 @@ export interface Ip4Options {
   readonly mf?: boolean;
   /** Where a fragment's payload begins in the whole one, in bytes. */
   readonly offset?: number;
+  /** In whole words of 4 bytes. */
+  readonly options?: Bytes;
 }
 
 export function ip4(
@@ -46,19 +54,20 @@ export function ip4(
   dst: string,
   protocol: number,
   payload: Bytes,
-  { id = 0x4000, ttl = 64, df = true, mf = false, offset = 0 }: Ip4Options = {},
+  { id = 0x4000, ttl = 64, df = true, mf = false, offset = 0, options = NONE }: Ip4Options = {},
 ): Buffer {
+  const length = 20 + options.length;
   const header = cat(
-    [0x45, 0],
-    u16(20 + payload.length),
+    [0x40 | (length / 4), 0],
+    u16(length + payload.length),
     u16(id),
     u16((df ? 0x4000 : 0) | (mf ? 0x2000 : 0) | (offset / 8)),
     [ttl, protocol, 0, 0],
     ip4b(src),
     ip4b(dst),
+    options,
   );
-  header.writeUInt16BE(fold(sum16(header)), 10);
-  return cat(header, payload);
+  return cat(summed(header, 10), payload);
 }
 
 export const ip6 = (
@@ -71,7 +80,7 @@ export const ip6 = (
   cat(u32(0x60000000), u16(payload.length), [nextHeader, hopLimit], ip6b(src), ip6b(dst), payload);
 
 /** What a checksum counts of the IP header in front; the form of the addresses tells which one. */
-const pseudoSum = (src: string, dst: string, protocol: number, length: number): number =>
+export const pseudoSum = (src: string, dst: string, protocol: number, length: number): number =>
   src.includes(":")
     ? sum16(cat(ip6b(src), ip6b(dst), u32(length), u32(protocol)))
     : sum16(cat(ip4b(src), ip4b(dst), [0, protocol], u16(length)));
@@ -127,21 +136,16 @@ export function tcp(
     padding,
     payload,
   );
-  segment.writeUInt16BE(fold(sum16(segment, pseudoSum(src, dst, 6, segment.length))), 16);
-  return segment;
+  return summed(segment, 16, pseudoSum(src, dst, 6, segment.length));
 }
 
 /** An ICMP message; `rest` is the second word of its header, such as identifier and sequence. */
-export function icmp4(type: number, code: number, rest: Bytes, payload: Bytes): Buffer {
-  const message = cat(u8(type), u8(code), u16(0), rest, payload);
-  message.writeUInt16BE(fold(sum16(message)), 2);
-  return message;
-}
+export const icmp4 = (type: number, code: number, rest: Bytes, payload: Bytes): Buffer =>
+  summed(cat(u8(type), u8(code), u16(0), rest, payload), 2);
 
 export function icmp6(src: string, dst: string, type: number, code: number, body: Bytes): Buffer {
   const message = cat(u8(type), u8(code), u16(0), body);
-  message.writeUInt16BE(fold(sum16(message, pseudoSum(src, dst, 58, message.length))), 2);
-  return message;
+  return summed(message, 2, pseudoSum(src, dst, 58, message.length));
 }
 
 export interface GreOptions {
@@ -167,6 +171,5 @@ export function gre(
     sequence === undefined ? NONE : u32(sequence),
     body,
   );
-  if (checksum) packet.writeUInt16BE(fold(sum16(packet)), 4);
-  return packet;
+  return checksum ? summed(packet, 4) : packet;
 }

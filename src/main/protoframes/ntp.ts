@@ -2,7 +2,7 @@ import { cat, hex, u8, u32 } from "./bytes.ts";
 import { CLIENT, SERVER, udpFrame } from "./hosts.ts";
 import { IP, ip4b, NOW } from "./plan.ts";
 
-const SINCE_1900 = 2208988800;
+export const SINCE_1900 = 2208988800;
 const QUESTION = 3;
 const NEVER = Buffer.alloc(8);
 

@@ -33,6 +33,10 @@ export const IP = {
 export const V6 = {
   client: "2001:db8:51::10",
   server: "2001:db8:113::20",
+  router: "2001:db8:51::1",
+  /** What neighbours on one link call each other, made of their MAC addresses. */
+  clientLink: "fe80::4b:56ff:fe00:1",
+  routerLink: "fe80::4b:56ff:fe00:fe",
 };
 
 /** The server's name, under a domain that nobody can register. */

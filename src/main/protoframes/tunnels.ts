@@ -6,6 +6,7 @@ import { CLIENT, type Host, ipFrame, SERVER, udpFrame } from "./hosts.ts";
 import { gre, ip4, pad60 } from "./layers.ts";
 import { IP, MAC } from "./plan.ts";
 
+const ETHERNET = 0x6558;
 const VNI = 200;
 
 export const vxlan = (vni: number, inner: Bytes): Buffer =>
@@ -26,15 +27,23 @@ export const erspan3 = (session: number, vlan: number): Buffer =>
 /** The client's traffic on its way to the end of the tunnel. */
 export const START: Host = { ...CLIENT, mac: MAC.router };
 
+/** The hosts inside have private addresses. */
+export const NEAR: Host = { ...CLIENT, ip: "10.0.0.1" };
+export const FAR: Host = { ...SERVER, ip: "10.0.0.2" };
+
 export const inVxlan = (frame: Buffer): Buffer =>
   udpFrame(START, SERVER, 55000, 4789, vxlan(VNI, frame));
+
+export const inGeneve = (frame: Buffer): Buffer =>
+  udpFrame(START, SERVER, 55000, 6081, cat(u16(0), u16(ETHERNET), u32(VNI * 0x100), frame));
 
 const inGre = (protocol: number, body: Buffer, sequence?: number): Buffer =>
   ipFrame(START, SERVER, 47, gre(protocol, body, { sequence }));
 
 export const inErspan2 = (frame: Buffer): Buffer => inGre(0x88be, cat(erspan2(10, 0), frame), 1);
 
-const ETHERNET = 0x6558;
+export const inErspan3 = (frame: Buffer): Buffer => inGre(0x22eb, cat(erspan3(11, 0), frame), 1);
+
 const IPV4 = 0x0800;
 const IPV6 = 0x86dd;
 const TAGS = new Set([0x8100, 0x88a8, 0x9100]);
@@ -62,14 +71,10 @@ function inIp(frame: Buffer, carry: (type: number, packet: Buffer) => [number, B
 
 const TUNNELS: ReadonlyMap<string, (frame: Buffer) => Buffer | null> = new Map([
   ["vxlan", inVxlan],
-  [
-    "geneve",
-    (frame) =>
-      udpFrame(START, SERVER, 55000, 6081, cat(u16(0), u16(ETHERNET), u32(VNI * 0x100), frame)),
-  ],
+  ["geneve", inGeneve],
   ["gre", (frame) => inGre(ETHERNET, frame)],
   ["erspan2", inErspan2],
-  ["erspan3", (frame) => inGre(0x22eb, cat(erspan3(11, 0), frame), 1)],
+  ["erspan3", inErspan3],
   ["ipip", (frame) => inIp(frame, (type, packet) => [type === IPV4 ? 4 : 41, packet])],
   ["greip", (frame) => inIp(frame, (type, packet) => [47, gre(type, packet)])],
 ]);

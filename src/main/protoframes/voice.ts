@@ -1,6 +1,6 @@
 /** What a call is made of: the messages that set it up, and a tone to hear. */
 
-import { ascii } from "./bytes.ts";
+import { ascii, cat, u16, u32 } from "./bytes.ts";
 import { CLIENT, SERVER, udpFrame } from "./hosts.ts";
 
 const CLIP = 32635;
@@ -27,6 +27,22 @@ export const tone = (length: number, start: number): Buffer =>
       const turn = ((start + i) * HERTZ) / SAMPLES_A_SECOND;
       return ulaw(Math.round(LOUDNESS * Math.sin(2 * Math.PI * turn)));
     }),
+  );
+
+/** 20 ms of sound. */
+export const SAMPLES = 160;
+export const FIRST_TIMESTAMP = 0x000f4240;
+export const SSRC = u32(0x1234abcd);
+
+/** An RTP packet with a piece of the tone. */
+export const sound = (i: number): Buffer =>
+  cat(
+    // The first packet is marked: here the sound begins.
+    [0x80, i === 0 ? 0x80 : 0],
+    u16(0x1000 + i),
+    u32(FIRST_TIMESTAMP + SAMPLES * i),
+    SSRC,
+    tone(SAMPLES, SAMPLES * i),
   );
 
 const SIP_PORT = 5060;

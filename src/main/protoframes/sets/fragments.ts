@@ -1,23 +1,8 @@
 import { fill } from "../bytes.ts";
-import { CLIENT, type Host, ipFrame, SERVER } from "../hosts.ts";
+import { CLIENT, pieces, SERVER } from "../hosts.ts";
 import { tcp, udp } from "../layers.ts";
 import { echoReply, echoRequest } from "../ping.ts";
 import { MS, type SetPlan, US } from "../set.ts";
-
-/** An IPv4 packet in pieces that begin at these places of its payload. */
-const pieces = (
-  from: Host,
-  to: Host,
-  id: number,
-  protocol: number,
-  payload: Buffer,
-  starts: readonly number[],
-): Buffer[] =>
-  starts.map((offset, i) => {
-    const end = starts[i + 1];
-    const place = { id, df: false, mf: end !== undefined, offset };
-    return ipFrame(from, to, protocol, payload.subarray(offset, end), place);
-  });
 
 /** What fits an Ethernet frame, and the least that a piece can hold. */
 const LONGEST = 1480;

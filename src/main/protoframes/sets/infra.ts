@@ -1,6 +1,6 @@
 import { arpFrame, arpRequest } from "../arp.ts";
 import { ascii, cat, hex } from "../bytes.ts";
-import { bootp, DHCP, dhcpFrame } from "../dhcp.ts";
+import { asked, BROADCAST, bootp, DHCP, dhcpFrame, discover, END } from "../dhcp.ts";
 import { CLIENT, ipFrame, ROUTER, udpFrame } from "../hosts.ts";
 import { lldpFrame, tlv } from "../lldp.ts";
 import { ntpFrame } from "../ntp.ts";
@@ -11,16 +11,12 @@ import { MS, type SetPlan, US } from "../set.ts";
 const PING = 0x0abc;
 const PING_ID = { id: 0xa001 };
 
-const BROADCAST = 0x8000;
 const LEASED = IP.client;
 const ROUTER_IP = ip4b(IP.router);
 const SERVER_ID = cat(hex("36 04"), ROUTER_IP);
-const END = hex("FF");
 /** An hour's lease, the mask of the net, and the way out of it. */
 const LEASE = cat(SERVER_ID, hex("33 04 00000E10  01 04 FFFFFF00  03 04"), ROUTER_IP, END);
 
-const asked = (kind: number, options: Buffer): Buffer =>
-  dhcpFrame(true, bootp(kind, IP.any, IP.any, BROADCAST, cat(options, END)));
 const leased = (messageType: Buffer): Buffer =>
   dhcpFrame(false, bootp(DHCP.offer, IP.any, LEASED, BROADCAST, cat(messageType, LEASE)));
 
@@ -37,8 +33,7 @@ export const INFRA: SetPlan = {
     arpFrame(2, MAC.router, IP.router, MAC.client, IP.client, MAC.client),
     ipFrame(CLIENT, ROUTER, 1, echoRequest(PING), PING_ID),
     ipFrame(ROUTER, CLIENT, 1, echoReply(PING), PING_ID),
-    // It wants to know the mask, the router, the domain and the name server.
-    asked(DHCP.discover, hex("35 01 01  37 04 01 03 0F 06")),
+    discover(),
     leased(hex("35 01 02")),
     asked(DHCP.request, cat(hex("35 01 03  32 04"), ip4b(LEASED), SERVER_ID)),
     leased(hex("35 01 05")),

@@ -1,9 +1,7 @@
-import { ascii, cat, hex, u16, u32 } from "../bytes.ts";
+import { ascii, cat } from "../bytes.ts";
 import { conversation, SYN_OPTS, SYNACK_OPTS } from "../conversation.ts";
-import { addressQuery, NAMES, QNAME } from "../dns.ts";
-import { CLIENT, udpFrame } from "../hosts.ts";
+import { addressAnswer, addressQuery } from "../dns.ts";
 import { httpAnswer, httpGet } from "../http.ts";
-import { IP, ip4b } from "../plan.ts";
 import { MS, type SetPlan, US } from "../set.ts";
 
 const PAGE = ascii(
@@ -22,23 +20,6 @@ const PAGE = ascii(
 const RESPONSE = cat(httpAnswer("text/html", PAGE.length, "keep-alive"), PAGE);
 /** The rest is longer than an Ethernet frame may be, on purpose: two segments, not three. */
 const FIRST_SEGMENT = 1400;
-
-/** The name server's answer repeats the question, and points back to its name. */
-const addressAnswer = (): Buffer =>
-  udpFrame(
-    NAMES,
-    CLIENT,
-    53,
-    53124,
-    cat(
-      ...[0x2a1b, 0x8180, 1, 1, 0, 0].map(u16),
-      QNAME,
-      hex("0001 0001 C00C 0001 0001"),
-      u32(60),
-      u16(4),
-      ip4b(IP.server),
-    ),
-  );
 
 export const WEB: SetPlan = {
   id: "web",

@@ -1,12 +1,8 @@
-import { CLIENT, type Host, ipFrame, SERVER, udpFrame } from "../hosts.ts";
+import { ipFrame, SERVER, udpFrame } from "../hosts.ts";
 import { ip4 } from "../layers.ts";
 import { echoRequest } from "../ping.ts";
 import { type Template, udpBody } from "../template.ts";
-import { inErspan2, inVxlan, START } from "../tunnels.ts";
-
-/** The hosts inside a tunnel have private addresses. */
-const NEAR: Host = { ...CLIENT, ip: "10.0.0.1" };
-const FAR: Host = { ...SERVER, ip: "10.0.0.2" };
+import { FAR, inErspan2, inVxlan, NEAR, START } from "../tunnels.ts";
 
 const GROUP = "Tunnels";
 

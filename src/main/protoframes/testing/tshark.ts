@@ -19,6 +19,13 @@ export interface Named {
 
 const CHECKS = ["ip", "tcp", "udp"].flatMap((name) => ["-o", `${name}.check_checksum:TRUE`]);
 
+const SAMPLES = await Promise.all(FAMILIES.map(samplesOf));
+/** What tshark must be told of protocols that it doesn't know by their ports. */
+const HINTS = SAMPLES.flatMap(({ prefs = [], decodeAs = [] }) => [
+  ...prefs.flatMap((preference) => ["-o", preference]),
+  ...decodeAs.flatMap((rule) => ["-d", rule]),
+]);
+
 /** What tshark writes of a capture of the frames. */
 export async function tshark(frames: readonly Named[], output: readonly string[]): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), "kelvane-frames-"));
@@ -26,7 +33,7 @@ export async function tshark(frames: readonly Named[], output: readonly string[]
     const file = join(folder, "frames.pcapng");
     const rows = frames.map(({ data, at = 0 }) => ({ data, tsNs: BigInt(at) }));
     await writeFile(file, pcapngWrite(rows));
-    const options = ["-n", "-r", file, ...CHECKS, ...output];
+    const options = ["-n", "-r", file, ...CHECKS, ...HINTS, ...output];
     return (await promisify(execFile)("tshark", options)).stdout;
   } finally {
     await rm(folder, { recursive: true });
@@ -65,13 +72,12 @@ const ALIKE = new Map([
 /** What tshark knows from an earlier packet, or from the inside of a text. */
 const AGREED = new Set(["sdp", "rtp", "rtcp"]);
 
+const NAMES = new Map(SAMPLES.flatMap(({ protos = {} }) => Object.entries(protos)));
+
 /** Where our dissection names other layers than tshark does. */
 export async function unlikeTshark(frames: readonly Named[]): Promise<string[]> {
-  const families = await Promise.all(FAMILIES.map(samplesOf));
-  const names = new Map(families.flatMap(({ protos = {} }) => Object.entries(protos)));
-  const [judged = []] = await judge([
-    { samples: frames.map(({ name, data }) => ({ name, frame: data, layers: [] })) },
-  ]);
+  const samples = frames.map(({ name, data }) => ({ name, frame: data, layers: [] }));
+  const [judged = []] = await judge([{ samples }]);
   const distinct = (layers: readonly string[]) =>
     [...new Set(layers)].filter((layer) => !UNNAMED.has(layer));
   return frames.flatMap(({ name, data }, i) => {
@@ -79,7 +85,7 @@ export async function unlikeTshark(frames: readonly Named[]): Promise<string[]> 
     const theirs = distinct(
       (judged[i]?.protos ?? []).map((layer) => ALIKE.get(layer.name) ?? layer.name),
     );
-    const either = (key: string) => [key, names.get(key) ?? key];
+    const either = (key: string) => [key, NAMES.get(key) ?? key];
     const agree =
       ours.every((key) => either(key).some((layer) => theirs.includes(layer))) &&
       theirs.every((layer) => AGREED.has(layer) || ours.flatMap(either).includes(layer));
