@@ -23,12 +23,10 @@ export {
   trailerFinal,
 } from "./dissect/raw.ts";
 export {
-  type AddHeaderResult,
-  addHeader,
   fillFrame,
-  type HeaderKind,
   MAX_FRAME,
   MIN_FRAME,
   type ResizeResult,
   resizeFrame,
+  withFcs,
 } from "./dissect/resize.ts";

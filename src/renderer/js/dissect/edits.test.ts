@@ -1,16 +1,8 @@
 import { describe, expect, it } from "vitest";
-import {
-  addHeader,
-  crc32,
-  dissect,
-  fixChecksums,
-  growLengths,
-  MAX_FRAME,
-  resizeFrame,
-} from "../dissect.ts";
+import { crc32, dissect, fixChecksums, growLengths, MAX_FRAME, resizeFrame } from "../dissect.ts";
 import { lenRead, lenWrite } from "./lengths.ts";
 import { type FrameNode, field, type LengthEncoding, type LengthSite } from "./nodes.ts";
-import { be, ether, fromHex, ipv4, ipv6, join, le, tcp, udp } from "./testing/frames.ts";
+import { ether, fromHex, ipv6, join, le, tcp, udp } from "./testing/frames.ts";
 import { nodeAt, valueAt } from "./testing/look.ts";
 import { retype } from "./testing/retype.ts";
 import { allSamples, samplesOf } from "./testing/samples.ts";
@@ -232,40 +224,5 @@ describe("resizeFrame", () => {
     const afdx = join(fromHex("030000000007 020000010220"), udp(9000, [1]).subarray(12), [77]);
     const longer = dataOf(resizeFrame(afdx, 80));
     expect(dissect(longer).at(-1)?.name).toBe("AFDX sequence number: 77");
-  });
-});
-
-describe("addHeader", () => {
-  const frame = tcp(9000, [1]);
-
-  it.each([
-    ["vlan", "eth", frame, "/vlan/vid", "100"],
-    ["qinq", "eth", frame, "/vlan/vid", "200"],
-    ["ip4ra", "ip", frame, "/ip/options", "4 bytes"],
-    ["tcpmss", "tcp", frame, "/tcp/options/opt2", "MSS 1460"],
-    ["ip6hbh", "ipv6", ipv6(6, frame.subarray(34)), "/ext/nxt", "6 (TCP)"],
-  ] as const)("%s on %s", (kind, key, given, path, value) => {
-    const added = fixChecksums(dataOf(addHeader(given, kind, key)));
-    const layers = dissect(added);
-    expect(valueAt(layers, path)).toBe(value);
-    // Every length followed: the segment still ends with the frame, its checksum over all of it.
-    expect(valueAt(layers, "/tcp/checksum")).toMatch(/ \[correct\]$/);
-    expect(layers.at(-1)).toMatchObject({ key: "data", len: 1, start: added.length - 1 });
-  });
-
-  it("puts an option ahead of the end of the list", () => {
-    const syn = fromHex("c000 2328 00000001 00000000 6002 ffff 0000 0000 0402 0000");
-    const layers = dissect(dataOf(addHeader(ipv4(6, syn), "tcpmss", "tcp")));
-    const options = nodeAt(layers, "/tcp/options")?.children.map(({ key }) => key);
-    expect(options).toEqual(["opt4", "opt2", "eol"]);
-  });
-
-  it("refuses a header that doesn't go there, and one option too many", () => {
-    expect(addHeader(frame, "vlan", "ip")).toEqual({ error: "none" });
-    expect(addHeader(frame, "vlan", "eth#2")).toEqual({ error: "none" });
-    const full = ipv4(253, new Uint8Array(40));
-    full[14] = 0x4f;
-    expect(addHeader(full, "ip4ra", "ip")).toEqual({ error: "full" });
-    expect(addHeader(ether(0x1234, be(2, 0)), "tcpmss", "tcp")).toEqual({ error: "none" });
   });
 });

@@ -67,10 +67,11 @@ export type ResizeResult =
   | { readonly data: Uint8Array; readonly preamble?: 8 }
   | { readonly error: "short" | "long"; readonly n: number };
 
-function runt(frame: Uint8Array): ResizeResult {
-  const data = join(RUNT_PREAMBLE, frame, new Uint8Array(TRAILER));
+/** A frame as a raw one has it, behind that preamble and with its FCS. */
+export function withFcs(preamble: ArrayLike<number>, frame: Uint8Array): Uint8Array {
+  const data = join(preamble, frame, new Uint8Array(TRAILER));
   lenWrite(data, data.length - TRAILER, "le32", crc32(frame, 0, frame.length));
-  return { data, preamble: 8 };
+  return data;
 }
 
 /**
@@ -118,96 +119,7 @@ export function resizeFrame(
   }
   const final = trailerFinal(bytes, { raw, prior });
   const data = fix ? fixChecksums(out, { raw, prior, final }) : out;
-  return n > 0 || size >= SHORTEST_SENT ? { data } : runt(data);
-}
-
-export type HeaderKind = "vlan" | "qinq" | "ip4ra" | "ip6hbh" | "tcpmss";
-
-export type AddHeaderResult = { readonly data: Uint8Array } | { readonly error: "none" | "full" };
-
-/** A header's length in words of 4 bytes: the byte that holds it, and the value of one word. */
-interface Words {
-  readonly at: number;
-  readonly one: number;
-}
-
-interface Insertion {
-  readonly at: number;
-  readonly bytes: readonly number[];
-  readonly words?: Words;
-  readonly nextHeader?: number;
-}
-
-const MOST_WORDS = 15;
-/** IPv4 and TCP headers have their options behind as many bytes, and write them alike. */
-const SHORTEST_HEADER = 20;
-
-/** Where the options of [from, to) end: nobody reads what stands behind an end-of-list option. */
-function endOfOptions(f: Uint8Array, from: number, to: number): number {
-  let at = from;
-  while (at < to && f[at] !== 0) {
-    at += f[at] === 1 ? 1 : Math.max(2, f[at + 1] ?? 0);
-  }
-  return Math.min(at, to);
-}
-
-function option(f: Uint8Array, start: number, words: Words, bytes: readonly number[]) {
-  const count = Math.floor((f[words.at] as number) / words.one) & MOST_WORDS;
-  if (count >= MOST_WORDS) {
-    return "full";
-  }
-  return { at: endOfOptions(f, start + SHORTEST_HEADER, start + count * 4), bytes, words };
-}
-
-function insertionOf(
-  f: Uint8Array,
-  kind: HeaderKind,
-  node: FrameNode,
-): Insertion | "full" | "none" {
-  const { start } = node;
-  switch (`${kind} ${baseKey(node.key)}`) {
-    case "vlan eth":
-      return { at: start + 12, bytes: [0x81, 0x00, 0x00, 100] };
-    case "qinq eth":
-      return { at: start + 12, bytes: [0x88, 0xa8, 0x00, 200] };
-    case "ip4ra ip":
-      return option(f, start, { at: start, one: 1 }, [0x94, 0x04, 0x00, 0x00]);
-    case "ip6hbh ipv6": {
-      const next = f[start + 6] as number;
-      return { at: start + 40, bytes: [next, 0, 1, 4, 0, 0, 0, 0], nextHeader: start + 6 };
-    }
-    case "tcpmss tcp":
-      return option(f, start, { at: start + 12, one: 16 }, [0x02, 0x04, 0x05, 0xb4]);
-    default:
-      return "none";
-  }
-}
-
-/**
- * Inserts a tag, an option or an extension header in the layer of that key, and makes the lengths
- * around it follow. The checksums are the caller's, as after any edit.
- */
-export function addHeader(
-  bytes: Uint8Array,
-  kind: HeaderKind,
-  key: string,
-  { raw = false }: { readonly raw?: Raw } = {},
-): AddHeaderResult {
-  const layers = dissect(bytes, { raw });
-  const node = layers.find((each) => each.key === key);
-  const insertion = node ? insertionOf(bytes, kind, node) : "none";
-  if (typeof insertion === "string") {
-    return { error: insertion };
-  }
-  const { at, bytes: added, words, nextHeader } = insertion;
-  const data = join(bytes.subarray(0, at), added, bytes.subarray(at));
-  if (words) {
-    data[words.at] = (bytes[words.at] as number) + words.one;
-  }
-  if (nextHeader !== undefined) {
-    data[nextHeader] = 0;
-  }
-  // The new bytes belong with the header that they stand behind.
-  const grown = growLengths(layers, data, at, added.length, { inside: at - 1 });
-  return "error" in grown ? { error: "full" } : { data };
+  return n > 0 || size >= SHORTEST_SENT
+    ? { data }
+    : { data: withFcs(RUNT_PREAMBLE, data), preamble: 8 };
 }

@@ -1,58 +1,11 @@
 import { describe, expect, it } from "vitest";
 import type { FrameNode, LengthSite } from "../dissect/nodes.ts";
-import { type Bytes, be, fromHex, ipv4, join, udp } from "../dissect/testing/frames.ts";
+import { CARRIERS, type Carrier, isCounted } from "../dissect/testing/carriers.ts";
 import { complaintsOf } from "../dissect/testing/pdml.ts";
 import { FAMILIES, samplesOf } from "../dissect/testing/samples.ts";
 import { otherTexts } from "../dissect/testing/typing.ts";
 import { dissect, fixChecksums } from "../dissect.ts";
 import { retype, writeField } from "../frameedit.ts";
-
-/** A way for a frame to travel. */
-interface Carrier {
-  readonly wrap: (frame: Uint8Array) => Uint8Array;
-  /** Where the carried frame starts: the fields before it are the plain frame's, too. */
-  readonly from: number;
-  /** The count that the carrier keeps of the bytes behind the type field, if it keeps one. */
-  readonly counted?: (frame: Uint8Array) => number;
-}
-
-const sized = (size: number, mark: number): Bytes => be(2, (mark << 12) | size);
-const SIZE = 0x0fff;
-const ADDRESSES = 12;
-const HEADER = 14;
-const SHORTEST = 60;
-
-const sizeAt = (frame: Uint8Array, at: number) =>
-  (((frame[at] ?? 0) << 8) | (frame[at + 1] ?? 0)) & SIZE;
-
-const CARRIERS: Readonly<Record<string, Carrier>> = {
-  "by itself": { wrap: (frame) => frame, from: 0 },
-  "in VXLAN": { wrap: (frame) => udp(4789, join(fromHex("08000000 00006400"), frame)), from: 50 },
-  "in GRE with a checksum": {
-    wrap: (frame) => fixChecksums(ipv4(47, join(fromHex("8000 6558 0000 0000"), frame))),
-    from: 42,
-  },
-  "in an HSR ring": {
-    wrap: (frame) =>
-      join(
-        frame.subarray(0, ADDRESSES),
-        fromHex("892f"),
-        sized(frame.length - HEADER + 6, 1),
-        [0, 7],
-        frame.subarray(ADDRESSES),
-      ),
-    from: 20,
-    counted: (frame) => sizeAt(frame, HEADER),
-  },
-  "in a PRP network": {
-    wrap: (frame) => {
-      const padded = join(frame, new Uint8Array(Math.max(0, SHORTEST - frame.length)));
-      return join(padded, [0, 7], sized(padded.length - HEADER + 6, 0xa), fromHex("88fb"));
-    },
-    from: 0,
-    counted: (frame) => sizeAt(frame, frame.length - 4),
-  },
-};
 
 /** Texts that a protocol cannot do without, or that say themselves how it goes on. */
 const NOT_JUDGED: Readonly<Record<string, string>> = {
@@ -155,10 +108,6 @@ function isFault({ field: { path, node } }: Edit, complaint: string): boolean {
   return /malformed|length|size|checksum|short|trunc|exceed/i.test(complaint);
 }
 
-/** Whether a frame's size is the one that its carrier counts, but for what fills a short one. */
-const isCounted = ({ length }: Uint8Array, size: number) =>
-  Math.max(length === SHORTEST ? SHORTEST : 0, HEADER + size) === length;
-
 const layersOf = (frame: Uint8Array) =>
   dissect(frame)
     .map(({ key }) => key)
@@ -166,7 +115,7 @@ const layersOf = (frame: Uint8Array) =>
 
 /** Types every field of a carried frame, and notes what is wrong with the bytes. */
 function typeAll(name: string, source: number, frame: Uint8Array, carrier: Carrier) {
-  const { from, counted } = carrier;
+  const { from } = carrier;
   const edits: Edit[] = [];
   const faults: string[] = [];
   const layers = dissect(frame);
@@ -188,7 +137,7 @@ function typeAll(name: string, source: number, frame: Uint8Array, carrier: Carri
       if (strays(frame, layers, may, edit, written.delta ?? 0)) {
         faults.push(`${what}: other bytes have changed`);
       }
-      if (counted && !path.startsWith("/prp") && !isCounted(after, counted(after))) {
+      if (!path.startsWith("/prp") && !isCounted(carrier, after)) {
         faults.push(`${what}: the size of the frame is wrong`);
       }
     }

@@ -1,0 +1,74 @@
+import { be16 } from "../dissect/bytes.ts";
+import { baseKey } from "../dissect/names.ts";
+import { TRAILER } from "../dissect/raw.ts";
+import { type FrameNode, preLen, type Raw } from "../dissect.ts";
+import { endOf, isIp } from "../headers/layers.ts";
+
+/** What a layer carries: datagrams of a port, packets of an IP protocol, or what an EtherType names. */
+export type PayloadKind = "udp" | "tcp" | "ip" | "ip6" | "eth";
+
+const KINDS = new Map<string, PayloadKind>([
+  ["udp", "udp"],
+  ["tcp", "tcp"],
+  ["ip", "ip"],
+  ["ipv6", "ip6"],
+  ["eth", "eth"],
+  ["vlan", "eth"],
+  ["rtag", "eth"],
+]);
+
+/** The payload that a layer of that key takes; undefined for one that takes none. */
+export const payloadKind = (key: string): PayloadKind | undefined => KINDS.get(baseKey(key));
+
+/** Where a layer's payload lies, and where the layer names it: two ports, a protocol or a type. */
+export interface PayloadSlot {
+  readonly kind: PayloadKind;
+  readonly from: number;
+  readonly to: number;
+  readonly at: number;
+}
+
+/** Where an IP packet ends, as it says itself. */
+function packetEnd(frame: Uint8Array, { key, start }: FrameNode): number {
+  return baseKey(key) === "ip"
+    ? start + be16(frame, start + 2)
+    : start + 40 + be16(frame, start + 4);
+}
+
+export function slotOf(
+  frame: Uint8Array,
+  layers: readonly FrameNode[],
+  key: string | undefined,
+  raw: Raw,
+): PayloadSlot | null {
+  const place = layers.findIndex((each) => each.key === key);
+  const layer = layers[place];
+  const kind = layer && payloadKind(layer.key);
+  if (!kind) return null;
+  const end = frame.length - (preLen(raw) > 0 ? TRAILER : 0);
+  const slot = (from: number, to: number, at: number) => {
+    const stop = Math.min(to, end);
+    return { kind, from, to: Math.max(from, stop), at };
+  };
+  const { start, len } = layer;
+  switch (kind) {
+    case "udp":
+      return slot(start + len, start + be16(frame, start + 4), start);
+    case "tcp": {
+      const packet = layers.slice(0, place).findLast(isIp);
+      return slot(start + len, packet ? packetEnd(frame, packet) : end, start);
+    }
+    case "ip":
+      return slot(start + len, packetEnd(frame, layer), start + 9);
+    case "ip6":
+      return slot(start + len, packetEnd(frame, layer), start + 6);
+    case "eth": {
+      // the tags belong to the link header: what it carries stands behind the last of them
+      const tags = layers.slice(place + 1);
+      const next = tags.findIndex(({ key }) => !["vlan", "rtag"].includes(baseKey(key)));
+      const last = tags[(next < 0 ? tags.length : next) - 1] ?? layer;
+      const from = last.start + last.len;
+      return slot(from, endOf(layers.slice(0, place), start, end), from - 2);
+    }
+  }
+}
