@@ -208,6 +208,15 @@ it("tshark and our dissection name the protocol of each template kept by group",
   expect(wrong).toEqual([]);
 });
 
+it("every group of the menu has templates, and every template one of these groups", () => {
+  const groups = templates().map(({ group }) => group.split(" › ", 1)[0] ?? "");
+  expect([...new Set(groups)].sort()).toEqual([
+    ...["Application", "Automotive", "Avionics & Defence", "Ethernet / IP", "ICMP & NDP"],
+    ...["Layer 2 control", "OT / Industrial", "Packet types", "Raw", "Routing & multicast"],
+    ...["Services", "TSN", "Tunnels", "VPN & tunnels"],
+  ]);
+});
+
 it("every protocol that the dissection knows has a template", () => {
   const known = Object.entries({ ...rowsOf("proto").short, ...rowsOf("more").short });
   const offered = new Set(

@@ -41,7 +41,7 @@ const slmp = (): Buffer => {
 const SRTP_START = Buffer.alloc(56);
 
 export const OTHER_CONTROLLERS: readonly Template[] = [
-  { id: "fins", name: "FINS memory read", build: () => overUdp(9600, fins(), 9600) },
+  { id: "fins", name: "FINS (Omron) memory read", build: () => overUdp(9600, fins(), 9600) },
   { id: "slmp", name: "SLMP (MELSEC) batch read", build: () => overTcp(5007, slmp()) },
   { id: "srtp", name: "GE SRTP start of a session", build: () => overTcp(18245, SRTP_START) },
 ];

@@ -26,7 +26,7 @@ const hart = (id: number, body: Buffer): Buffer =>
 /** The first master, who is gone after 30 seconds of silence. */
 const SESSION = cat([1], u32(30_000));
 
-/** Command 0, which every device answers with its identity; the last byte makes them even. */
+/** Command 0, which every device answers with its identity; last the exclusive or of all bytes. */
 const IDENTIFY = hex("02 80 00 00 82");
 
 const ffhse = (): Buffer =>

@@ -33,18 +33,20 @@ const GOOD = hex("03 0000");
 const goosePdu = (): Buffer =>
   ber(
     0x61,
-    berText("IED1CTRL/LLN0$GO$gcb1", 0x80),
-    berInt(2000, 0x81),
-    berText("IED1CTRL/LLN0$Breaker", 0x82),
-    berText("gcb1", 0x83),
-    ber(0x84, EVENT_TIME),
-    berInt(1, 0x85),
-    berInt(7, 0x86),
-    ber(0x87, [0]),
-    berInt(1, 0x88),
-    ber(0x89, [0]),
-    berInt(2, 0x8a),
-    ber(0xab, ber(BOOLEAN, [1]), ber(BITS, GOOD)),
+    layout({
+      controlBlock: berText("IED1CTRL/LLN0$GO$gcb1", 0x80),
+      timeToLive: berInt(2000, 0x81),
+      dataSet: berText("IED1CTRL/LLN0$Breaker", 0x82),
+      id: berText("gcb1", 0x83),
+      time: ber(0x84, EVENT_TIME),
+      state: berInt(1, 0x85),
+      sequence: berInt(7, 0x86),
+      simulated: ber(0x87, [0]),
+      revision: berInt(1, 0x88),
+      needsCommissioning: ber(0x89, [0]),
+      entries: berInt(2, 0x8a),
+      data: ber(0xab, ber(BOOLEAN, [1]), ber(BITS, GOOD)),
+    }),
   );
 
 /** Behind the link's header and type. */
@@ -64,6 +66,8 @@ const sampled = (value: number): Buffer => cat(u32(Math.round(value)), u32(0));
 const phases = (peak: number): Buffer =>
   cat(...[0, 1, 2].map((phase) => sampled(peak * Math.cos(phase * PER_PHASE))), sampled(NEUTRAL));
 
+const SEQUENCE = 0x30;
+
 /** One sample of the currents and voltages of three phases and their neutral. */
 const sampledValues = (): Buffer =>
   ber(
@@ -72,12 +76,14 @@ const sampledValues = (): Buffer =>
     ber(
       0xa2,
       ber(
-        0x30,
-        berText("IED1MU01", 0x80),
-        ber(0x82, u16(0)),
-        ber(0x83, u32(1)),
-        ber(0x85, [2]),
-        ber(0x87, phases(100_000), phases(1_000_000)),
+        SEQUENCE,
+        layout({
+          id: berText("IED1MU01", 0x80),
+          count: ber(0x82, u16(0)),
+          revision: ber(0x83, u32(1)),
+          globallySynchronized: ber(0x85, [2]),
+          samples: ber(0x87, phases(100_000), phases(1_000_000)),
+        }),
       ),
     ),
   );
@@ -136,15 +142,15 @@ function prp(): Buffer {
 }
 
 export const SUBSTATION: readonly Template[] = [
-  { id: "goose", name: "GOOSE", build: () => frame(GOOSE_GROUP, GOOSE_TYPE, goose()) },
+  { id: "goose", name: "GOOSE (IEC 61850)", build: () => frame(GOOSE_GROUP, GOOSE_TYPE, goose()) },
   {
     id: "sv",
-    name: "Sampled Values",
+    name: "Sampled Values (IEC 61850-9-2)",
     build: () => frame(hex("01 0C CD 04 00 01"), 0x88ba, application(0x4000, sampledValues())),
   },
   {
     id: "rgoose",
-    name: "R-GOOSE",
+    name: "R-GOOSE (IEC 61850-90-5)",
     build: () => udpFrame(CLIENT, listeners("239.192.0.1"), 49152, 102, routedGoose()),
   },
   { id: "hsr", name: "HSR + GOOSE", build: hsr },

@@ -77,15 +77,19 @@ const dlms = (): Buffer => {
 export const TELECONTROL: readonly Template[] = [
   {
     id: "iec104",
-    name: "IEC 104 interrogation",
+    name: "IEC 104 interrogation (60870-5-104)",
     build: () => overTcp(2404, iec104(INTERROGATION)),
   },
-  { id: "iec104-start", name: "IEC 104 start", build: () => overTcp(2404, START, 49153) },
+  {
+    id: "iec104-start",
+    name: "IEC 104 start (60870-5-104)",
+    build: () => overTcp(2404, START, 49153),
+  },
   { id: "dnp3", name: "DNP3 read of all classes", build: () => overTcp(20000, dnp3(READ_ALL)) },
   {
     id: "synphasor",
-    name: "C37.118 command to start sending",
+    name: "Synchrophasor command to start sending (C37.118)",
     build: () => overTcp(4712, synchrophasor(START_SENDING)),
   },
-  { id: "dlms", name: "DLMS get of a meter's energy", build: () => overTcp(4059, dlms()) },
+  { id: "dlms", name: "DLMS/COSEM get of a meter's energy", build: () => overTcp(4059, dlms()) },
 ];

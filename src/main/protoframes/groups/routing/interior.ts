@@ -11,6 +11,7 @@ import {
   listeners,
   llcFrame,
   MAC,
+  measured,
   pseudoSum,
   ROUTER,
   ROUTER_LINK,
@@ -120,29 +121,31 @@ const eigrp = (): Buffer =>
 
 const SYSTEM = hex("1980 5110 0001");
 
-const isis = (): Buffer => {
-  const entry = (type: number, value: Bytes): Buffer => cat([type, value.length], value);
-  return layout({
-    protocol: 0x83,
-    headerLength: 27,
-    version: 1,
-    idLength: 0,
-    hello: 15,
-    version2: 1,
-    reserved: 0,
-    areas: 0,
-    level: 1,
-    source: SYSTEM,
-    hold: u16(30),
-    length: u16(27 + 6 + 3 + 6 + 8),
-    priority: 64,
-    designated: cat(SYSTEM, [1]),
-    area: entry(1, hex("03 49 0001")),
-    protocols: entry(129, [0xcc]),
-    address: entry(132, ROUTER_ID),
-    neighbours: entry(6, MAC.client),
-  });
-};
+const entry = (type: number, value: Bytes): Buffer => cat([type, value.length], value);
+
+const isis = (): Buffer =>
+  measured((length) =>
+    layout({
+      protocol: 0x83,
+      headerLength: 27,
+      version: 1,
+      idLength: 0,
+      hello: 15,
+      version2: 1,
+      reserved: 0,
+      areas: 0,
+      level: 1,
+      source: SYSTEM,
+      hold: u16(30),
+      length: u16(length),
+      priority: 64,
+      designated: cat(SYSTEM, [1]),
+      area: entry(1, hex("03 49 0001")),
+      protocols: entry(129, [0xcc]),
+      address: entry(132, ROUTER_ID),
+      neighbours: entry(6, MAC.client),
+    }),
+  );
 
 const ALL_OSPF = listeners("224.0.0.5");
 const ALL_OSPF6 = listeners("ff02::5");

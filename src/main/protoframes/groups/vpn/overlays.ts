@@ -14,6 +14,7 @@ import {
   ip4,
   ip6,
   ipFrame,
+  layout,
   MAC,
   measured,
   NEAR,
@@ -47,20 +48,20 @@ function capwap(): Buffer {
   const element = (type: number, ...value: readonly Bytes[]): Buffer =>
     cat(u16(type), counted(2, ...value));
   const named = (type: number, text: string): Buffer => cat(u16(type), counted(2, ascii(text)));
-  const elements = cat(
-    element(20, [0]),
-    element(38, VENDOR, named(0, "AP-1"), named(1, "GEN000001")),
-    element(
+  const elements = layout({
+    discovery: element(20, [0]),
+    board: element(38, VENDOR, named(0, "AP-1"), named(1, "GEN000001")),
+    // The radios that it may have and has, and one kind of encryption for 802.11.
+    description: element(
       39,
-      // Radios it may have and has, and one kind of encryption for 802.11.
       [1, 1, 1],
       hex("01 0000"),
       ...["1.0", "1.0", "1.0"].map((version, part) => cat(VENDOR, named(part, version))),
     ),
-    element(41, [0x02]),
-    element(44, [0]),
-    element(1048, [1], u32(0x0d)),
-  );
+    tunnelMode: element(41, [0x02]),
+    macType: element(44, [0]),
+    radio: element(1048, [1], u32(0x0d)),
+  });
   // An 802.11 header without options, and then a discovery request with its number.
   return cat(
     hex("00 100200 0000 0000"),
