@@ -27,19 +27,25 @@ function afdx(): Buffer {
 }
 
 const NORMAL = 3;
+/** Of a word's value, but for its sign. */
+const VALUE_BITS = 18;
 
-/** A word of ARINC 429; its label is the one part whose first bit is the highest. */
-function word(label: number, value: number): Buffer {
+/**
+ * A word of ARINC 429, its value a part of the greatest that there is. The label is the one part
+ * whose first bit is the highest.
+ */
+function word(label: number, value: number, greatest: number): Buffer {
   const bits = label.toString(2).padStart(8, "0");
   const reversed = Number.parseInt([...bits].reverse().join(""), 2);
-  const content = reversed | (value << 10) | (NORMAL << 29);
+  const part = (value / greatest) * 2 ** VALUE_BITS;
+  const content = reversed | (part << 10) | (NORMAL << 29);
   const ones = (content >>> 0).toString(2).replaceAll("0", "").length;
   return le32(ones % 2 === 0 ? content | (1 << 31) : content);
 }
 
 /** In feet, and in knots. */
-const ALTITUDE = word(0o203, 35000);
-const AIRSPEED = word(0o206, 280 * 16);
+const ALTITUDE = word(0o203, 35_000, 131_072);
+const AIRSPEED = word(0o206, 280, 1024);
 
 /** Object 100 from unit 18, on the channel for normal operation. */
 const canId = ((4 << 26) | (18 << 19) | (100 << 2)) >>> 0;
