@@ -1,12 +1,12 @@
 import { expect, it } from "vitest";
 import {
+  busySeconds,
   frameCost,
-  gapForIndex,
+  frameSeconds,
   idleForIndex,
   isPause,
   rateIndexForPercent,
-  shareForGap,
-  shareForIdle,
+  wordsForIndex,
 } from "./pacing.ts";
 import { cycleSteps, population, SHAPE, walk } from "./shapewalk.ts";
 
@@ -18,22 +18,20 @@ it.each([
   expect([0, 1, 2, 3, 4, 8, 12, 16, 63].map((index) => idleForIndex(wire, index))).toEqual(idles);
 });
 
-it("gaps and shares follow the engine's words", () => {
-  expect([72, 76, 84, 524, 1512].map(frameCost)).toEqual([80, 80, 88, 528, 1520]);
-  expect([0, 1, 2, 3, 4, 8].map((index) => gapForIndex(72, index))).toEqual([1, 2, 5, 8, 11, 32]);
-  expect([1, 4].map((index) => gapForIndex(1512, index))).toEqual([36, 191]);
-  expect(shareForGap(72, 2)).toBe(87.5);
-  expect(shareForIdle(72, 19)).toBeCloseTo(84.85);
-  expect([shareForIdle(72, 0), shareForGap(72, 1)]).toEqual([8400 / 88, 8400 / 88]);
-  expect(shareForGap(79, 1)).toBe(100);
+it("a silence is at least a word, and a pause has no end", () => {
+  expect([0, 1, 4].map((index) => wordsForIndex(72, index))).toEqual([1, 19 / 8, 11]);
+  expect([63, 64, 70].map(isPause)).toEqual([false, true, true]);
+  expect(wordsForIndex(72, 64)).toBe(Number.POSITIVE_INFINITY);
 });
 
-it("a pause is silence, and no frame is no figure", () => {
-  expect([63, 64, 70].map(isPause)).toEqual([false, true, true]);
-  const pause = gapForIndex(72, 64);
-  expect([pause, shareForGap(72, pause)]).toEqual([Number.POSITIVE_INFINITY, 0]);
-  const none = [shareForGap(0, 5), shareForGap(72, 0), shareForIdle(0, 8), gapForIndex(0, 4)];
-  expect(none).toEqual([null, null, null, null]);
+it("a frame takes the engine's words, and at 1 Gb/s its own time if that is longer", () => {
+  expect([72, 76, 84, 524, 1512].map(frameCost)).toEqual([80, 80, 88, 528, 1520]);
+  const ns = (wire: number, oneGig: boolean, words: number) =>
+    frameSeconds({ wire, oneGig }, words) * 1e9;
+  expect(ns(76, false, 1)).toBeCloseTo(70.4);
+  expect([ns(76, true, 1), ns(76, true, 998)].map(Math.round)).toEqual([704, 6400]);
+  const busy = [false, true].map((oneGig) => busySeconds({ wire: 76, oneGig }) * 1e9);
+  expect(busy.map((time) => time.toFixed(1))).toEqual(["70.4", "704.0"]);
 });
 
 it("only a share of nothing is the pause", () => {

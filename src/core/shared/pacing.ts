@@ -1,25 +1,41 @@
 /**
  * How the frame generator spaces frames, with the engine's own rounding: what is told beforehand is
- * what the counters show. The engine counts in words of eight bytes, 6.4 ns at 10 Gb/s. `wire` is a
- * frame's length with preamble and FCS; a share is in percent of the link.
+ * what the counters show. The engine counts in words, also for a port at 1 Gb/s. `wire` is a frame's
+ * length with preamble and FCS.
  */
 
+/** The engine's word: this many bytes, in this time. */
 const WORD = 8;
+export const WORD_NS = 6.4;
 /** The idle between frames that the standard demands: it counts as used. */
 const MIN_IDLE = 12;
 
 /** The bytes that the engine spends on a frame: its words, and always one more for its end. */
 export const frameCost = (wire: number): number => (Math.floor(wire / WORD) + 1) * WORD;
 
-/** Null without a frame or a gap. */
-export const shareForGap = (wire: number, words: number | null): number | null =>
-  words ? shareForIdle(wire, WORD * words) : null;
+export const wordSeconds = (words: number): number => (words * WORD_NS) / 1e9;
 
-/** The share that a silence in whole bytes leaves on average; null without a frame. */
-export function shareForIdle(wire: number, idle: number): number | null {
-  if (!wire) return null;
-  return Math.min(100, (100 * (wire + MIN_IDLE)) / (frameCost(wire) + Math.max(idle, WORD)));
+/** A frame as it is paced. */
+export interface PacedFrame {
+  readonly wire: number;
+  /** Its port runs at 1 Gb/s, not at 10. */
+  readonly oneGig: boolean;
 }
+
+export const lineRateBps = (oneGig: boolean): number => (oneGig ? 1e9 : 1e10);
+
+/** How long the link counts as used by a frame, in seconds. */
+export const busySeconds = ({ wire, oneGig }: PacedFrame): number =>
+  ((wire + MIN_IDLE) * 8) / lineRateBps(oneGig);
+
+/** At 1 Gb/s a port waits for the longer of the frame's time and its gap with two words more. */
+export const GIGABIT_WORDS = 2;
+
+/** How long a frame and the idle words behind it take, in seconds. */
+export const frameSeconds = (frame: PacedFrame, words: number): number =>
+  frame.oneGig
+    ? Math.max(busySeconds(frame), wordSeconds(words + GIGABIT_WORDS))
+    : wordSeconds(frameCost(frame.wire) / WORD + words);
 
 /** The rate index at which the engine starts no frame. */
 export const RATE_PAUSE = 64;
@@ -28,7 +44,7 @@ const RATE_STEPS = 4;
 
 export const isPause = (index: number): boolean => index >= RATE_PAUSE;
 
-/** The nearest rate index of a share: 0 the whole link, 4 a half, 8 a quarter. */
+/** The nearest rate index of a share in percent: 0 the whole link, 4 a half, 8 a quarter. */
 export function rateIndexForPercent(percent: number): number {
   if (!(percent > 0)) return RATE_PAUSE;
   const index = Math.round(-RATE_STEPS * Math.log2(percent / 100));
@@ -46,9 +62,8 @@ const QUARTERS: readonly (readonly number[])[] = [
   [0, 1, 3, 5, 6, 7],
 ];
 
-/** The silence in whole bytes that the engine keeps at a rate index; null without a frame. */
-export function idleForIndex(wire: number, index: number): number | null {
-  if (!wire) return null;
+/** The silence in whole bytes that the engine keeps at a rate index. */
+export function idleForIndex(wire: number, index: number): number {
   if (isPause(index)) return Number.POSITIVE_INFINITY;
   const base = (wire + MIN_IDLE) * 256;
   const shifts = QUARTERS[index & 3] ?? [];
@@ -58,8 +73,9 @@ export function idleForIndex(wire: number, index: number): number | null {
   return Math.max(0, slot - frameCost(wire));
 }
 
-/** The same silence in whole words, as a single held gap has it. */
-export function gapForIndex(wire: number, index: number): number | null {
-  const idle = idleForIndex(wire, index);
-  return idle === null ? null : Math.max(1, Math.round(idle / WORD));
-}
+/**
+ * The same silence in words. The engine alternates the whole ones either side of it, so that this is
+ * their mean.
+ */
+export const wordsForIndex = (wire: number, index: number): number =>
+  Math.max(1, idleForIndex(wire, index) / WORD);

@@ -81,15 +81,13 @@ export function cycleSteps(shape: number, lo: number, hi: number): number {
   }
 }
 
-const MOST_VALUES = 1000;
-
-/**
- * The values that a shape holds over its whole life, each as long as any other: of a random one all
- * between the bounds, or so many evenly spread ones that stand for them.
- */
-export function population(shape: number, lo: number, hi: number): number[] {
-  if (shape !== SHAPE.random) return walk(shape, lo, hi, cycleSteps(shape, lo, hi));
+/** All whole numbers between two bounds, or as many evenly spread ones that stand for them. */
+export function spread(lo: number, hi: number, most: number): number[] {
   const all = hi - lo + 1;
-  const length = Math.min(all, MOST_VALUES);
-  return Array.from({ length }, (_, place) => lo + Math.floor(((place + 0.5) * all) / length));
+  const length = Math.min(all, most);
+  return Array.from({ length }, (_, place) => lo + ((place + 0.5) * all) / length - 0.5);
 }
+
+/** The values that a shape holds over its whole life, each as long as any other. */
+export const population = (shape: number, lo: number, hi: number): number[] =>
+  shape === SHAPE.random ? spread(lo, hi, 1000) : walk(shape, lo, hi, cycleSteps(shape, lo, hi));

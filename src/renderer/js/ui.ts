@@ -19,6 +19,7 @@
  *   select, setOptions, segmented: a choice from a list, other choices for it, a choice among pills
  *   help: the "?" that tells more
  *   frow, switchLine: a line of settings, with its words, "?" and control
+ *   labelled: a control with its words, for a line of several
  *   countField, amountField, numberIn: a count, a number with its unit, what stands in a field
  *   saveButton, resetGraphsButton, whileDisabled: buttons, and what they do while they work
  *
@@ -113,7 +114,7 @@ export {
   rememberSaved,
   type SavedKind,
 } from "./ui/saved.ts";
-export { amountField, countField, frow, numberIn, switchLine } from "./ui/settings.ts";
+export { amountField, countField, frow, labelled, numberIn, switchLine } from "./ui/settings.ts";
 export {
   type DataTable,
   type TableCell,

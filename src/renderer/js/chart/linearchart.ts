@@ -100,7 +100,6 @@ export class LinearChart extends CanvasChart {
   setPlan(points: readonly Sample[], span?: number): void {
     this.data = [...points];
     this.span = span || this.span;
-    this.updateRange();
     this.draw();
   }
 
@@ -168,6 +167,8 @@ export class LinearChart extends CanvasChart {
   }
 
   draw(): void {
+    // a plan stands still, but not the height that its scale has to fit
+    if (this.origin === "start") this.updateRange();
     const ctx = this.blank();
     if (!ctx || this.w < 10 || this.h < 10) return;
     const plot = this.plotRect();

@@ -1,28 +1,25 @@
-/** What the traffic plan is drawn from. */
-export interface TrafficPlanConfig {
-  /** The shape's code, as the unit has it; 0 for flat and without a profile. */
-  readonly shape: number;
-  /** The bounds are rate indices, not gaps in words. */
-  readonly rate: boolean;
-  /** The busier bound first. */
-  readonly lo: number;
-  readonly hi: number;
-  /** The one length on the wire by which a profile counts; 0 without frames. */
-  readonly wireBytes: number;
-  readonly stepSeconds: number;
-  readonly lineRateBps: number;
-  readonly jitterWords: number;
-  /** How many frames in a row share one draw of the jitter. */
-  readonly jitterRunLo: number;
-  readonly jitterRunHi: number;
-  /** Without a profile: the frames that are sent, in order. */
-  readonly table: readonly PlannedFrame[] | null;
-  readonly captureDeltas: boolean;
+import type { PacedFrame } from "../../../core/shared/pacing.ts";
+import type { GeneratorProfile } from "../../../core/shared/unitrecords.ts";
+import type { PortIndex } from "../ui.ts";
+
+/** A frame of the list as it leaves. */
+export interface SentFrame extends PacedFrame {
+  readonly port: PortIndex;
+  /**
+   * The least and the most idle words behind it: each gap is drawn between the two. A profile has
+   * gaps of its own.
+   */
+  readonly gap: readonly [least: number, most: number];
 }
 
-export interface PlannedFrame {
-  readonly len: number;
-  readonly gap: number;
-  /** Above `gap`: the gap is drawn between the two. */
-  readonly gapMax: number;
+/** What the traffic plan is drawn from. */
+export interface TrafficPlanConfig {
+  /** In the order in which they are sent. */
+  readonly frames: readonly SentFrame[];
+  /** Whose link the plan is drawn for. */
+  readonly port: PortIndex;
+  /** As the unit is given it; null for none. */
+  readonly profile: GeneratorProfile | null;
+  /** The gaps are those of a capture. */
+  readonly captureDeltas: boolean;
 }

@@ -8,6 +8,7 @@ import {
   card,
   el,
   help,
+  labelled,
   resetGraphsButton,
   select,
   setText,
@@ -50,7 +51,7 @@ export function createMicrobursts(context: PageContext): Page {
   const peakChoice = el(
     "span",
     { class: "labelled" },
-    el("label", { class: "labelled" }, el("span", { text: "Peak window" }), peakWindow),
+    labelled("Peak window", peakWindow),
     help(WINDOW_HELP),
   );
   const durations = createDurations(ports);

@@ -1,7 +1,7 @@
 /** Lines of settings, and the controls that hold a number. */
 
 import { help, type Option, rowFlips, select, switchInput, toggle } from "./controls.ts";
-import { el } from "./element.ts";
+import { type Child, el } from "./element.ts";
 
 type Control = HTMLElement | readonly HTMLElement[];
 
@@ -30,6 +30,15 @@ export function frow(
   const [only] = controls;
   return only?.matches(".toggle") && controls.length === 1 ? rowFlips(line, only) : line;
 }
+
+/** Controls with their words before them, which never wrap apart. */
+export const labelled = (words: string | HTMLElement, ...controls: Child[]) =>
+  el(
+    "label",
+    { class: "labelled" },
+    typeof words === "string" ? el("span", { text: words }) : words,
+    ...controls,
+  );
 
 export interface SwitchLine {
   readonly row: HTMLDivElement;

@@ -2,7 +2,7 @@
 
 import { readStored, writeStored } from "../../storage.ts";
 import type { PageContext } from "../../types.ts";
-import { el, help, type PortIndex, select } from "../../ui.ts";
+import { el, help, labelled, type PortIndex, select } from "../../ui.ts";
 
 const HELP =
   "The rate this port's detector measures everything against. Auto is the port's own link. Choose 1 Gb/s for traffic of a 1 Gb/s link that is mirrored onto this 10 Gb/s port: measured against the port, it could fill a tenth of it at most. Backlogs, peaks, flat-out time, burst durations and saturation events all follow this rate. The link itself is not touched. A change clears this port's graphs.";
@@ -27,12 +27,7 @@ export function createRateChoice(context: PageContext, port: PortIndex, onChange
       show(turn, await kelvane.microburstGetRate(id, port));
     },
   );
-  const root = el(
-    "span",
-    { class: "labelled" },
-    el("label", { class: "labelled" }, el("span", { text: "Measure against" }), choice),
-    help(HELP),
-  );
+  const root = el("span", { class: "labelled" }, labelled("Measure against", choice), help(HELP));
 
   function show(turn: number, told: { readonly forced: boolean } | null): void {
     if (told && turn === asked) choice.value = told.forced ? "1g" : "auto";

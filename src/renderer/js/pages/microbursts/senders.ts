@@ -5,7 +5,17 @@ import type { PerPort } from "../../../../core/shared/reading.ts";
 import type { ChartMark } from "../../chart/historychart.ts";
 import { t } from "../../i18n.ts";
 import type { PageContext } from "../../types.ts";
-import { card, cardTitle, el, help, select, setText, setTip, treeTable } from "../../ui.ts";
+import {
+  card,
+  cardTitle,
+  el,
+  help,
+  labelled,
+  select,
+  setText,
+  setTip,
+  treeTable,
+} from "../../ui.ts";
 import { COLUMNS } from "./columns.ts";
 import { SHORTEST } from "./detector.ts";
 import { parseFilter } from "./filter.ts";
@@ -66,8 +76,6 @@ export function createSenders(context: PageContext, ports: Ports) {
       refreshSenders();
     },
   );
-  const labelled = (text: string, control: HTMLElement) =>
-    el("label", { class: "labelled" }, el("span", { text }), control);
 
   const root = card(
     el(

@@ -1,8 +1,9 @@
 /** The gaps that a capture's time stamps tell. */
 
 import { MAX_GAP_WORDS } from "../../../../core/shared/generatorframe.ts";
+import { WORD_NS } from "../../../../core/shared/pacing.ts";
 import { FIXED_GAP, type GeneratorRow, type PacketGenState, type Settings } from "./records.ts";
-import { engineWords, WORD_NS } from "./timing.ts";
+import { engineWords } from "./timing.ts";
 
 /** The gap of a row in words, read from start to start or not; null when the stamps tell none. */
 export function captureGap(

@@ -14,9 +14,9 @@ import {
   type PacketGenState,
   PPS_STARTS,
   type Settings,
-  SHAPES,
   type Shaping,
 } from "./records.ts";
+import { soundShaping } from "./shapes.ts";
 
 export type Json = Readonly<Record<string, unknown>>;
 
@@ -91,9 +91,9 @@ function settingsFrom(saved: Json, now: Settings): Omit<Settings, "shaping"> {
 
 function shapingFrom(saved: Json): Shaping {
   const text = (name: keyof Shaping) => String(saved[name] ?? NO_SHAPING[name]);
-  return {
-    mode: oneOf(SHAPES, saved.mode, NO_SHAPING.mode),
-    domain: oneOf(["load", "gap"], saved.domain, NO_SHAPING.domain),
+  return soundShaping({
+    mode: text("mode"),
+    domain: text("domain"),
     min: text("min"),
     max: text("max"),
     step: text("step"),
@@ -102,7 +102,7 @@ function shapingFrom(saved: Json): Shaping {
     runHi: text("runHi"),
     swingLo: text("swingLo"),
     swingHi: text("swingHi"),
-  };
+  });
 }
 
 /** Whether the card says anything that is worth keeping without frames. */

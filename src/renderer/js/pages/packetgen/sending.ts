@@ -3,7 +3,7 @@
 import { BRAM_BYTES } from "../../../../core/shared/generatorframe.ts";
 import { t } from "../../i18n.ts";
 import { parseNum } from "../../locale.ts";
-import { type Child, el, help, select, setText } from "../../ui.ts";
+import { el, help, labelled, select, setText } from "../../ui.ts";
 import { pacedFrames } from "./gaps.ts";
 import type { PacketGen } from "./parts.ts";
 import { CAPTURE_DELTAS, FIXED_GAP, type PacketGenState, type Settings } from "./records.ts";
@@ -18,10 +18,6 @@ const LEAD_TIP =
   "The time from the launch to the start delimiter on the wire, in ns: the device launches the frame this much before the second. 120 is an estimate of this path (the engine, the PCS, the transceiver); a measured value replaces it.";
 const PPS_HELP =
   "Free running: the frames go out as the gaps say, from the moment Start is pressed. At each PPS: every second starts one run - the frames to send, or the whole list once when that box is empty - and its first frame leaves the port with its start delimiter on the second. The second is the timestamps' one, so choosing a PPS here also puts the timestamps on it. A second that finds the last run still going sends nothing and is counted as missed.";
-
-/** Controls with their words, which never wrap apart. */
-const group = (words: string | HTMLElement, ...controls: Child[]) =>
-  el("label", { class: "labelled" }, typeof words === "string" ? t(words) : words, ...controls);
 
 type Pacing = Pick<Settings, "gapMode" | "speed">;
 
@@ -62,14 +58,14 @@ export function createSending({ state }: Pick<PacketGen, "state">): HTMLElement 
     (mode) => pace({ gapMode: mode === String(FIXED_GAP) ? FIXED_GAP : CAPTURE_DELTAS }),
   );
   gapMode.title = t(GAP_MODE_TIP);
-  const speed = group(
+  const speed = labelled(
     "Speed ×",
     numberBox("speed", { min: 1e-9, max: MAX_SPEED, step: "any" }, (typed) =>
       pace({ speed: typed || 1 }),
     ),
   );
   speed.title = t(SPEED_TIP);
-  const gap = group(
+  const gap = labelled(
     "Inter-frame gap",
     numberBox("gap", { min: 1, max: MAX_GAP_BOX }, (typed) =>
       state.change({ gap: Math.floor(typed) || 1 }),
@@ -89,13 +85,13 @@ export function createSending({ state }: Pick<PacketGen, "state">): HTMLElement 
   const lead = numberBox("ppsLead", { min: -MAX_LEAD, max: MAX_LEAD }, (typed) =>
     state.change({ ppsLead: Math.round(typed) }),
   );
-  const leadGroup = group("Lead", lead, "ns");
+  const leadGroup = labelled("Lead", lead, "ns");
   leadGroup.title = t(LEAD_TIP);
   const ppsNote = el("span", { class: "muted" });
   const onSecond = el(
     "span",
     { class: "pps" },
-    group("Send", pps),
+    labelled("Send", pps),
     help(PPS_HELP),
     leadGroup,
     ppsNote,
@@ -159,8 +155,8 @@ export function createSending({ state }: Pick<PacketGen, "state">): HTMLElement 
     speed,
     gap,
     onSecond,
-    group(countWords, count),
-    group("Output", route),
+    labelled(countWords, count),
+    labelled("Output", route),
     memory,
   );
 }

@@ -12,6 +12,13 @@ type Changes = Partial<PacketGenState>;
 /** Called with the state to draw, and with the one that it drew last. */
 type Draw = (now: PacketGenState, drawn: PacketGenState | null) => void;
 
+/** Whether one of these has changed since it was drawn. */
+export const changed = (
+  now: PacketGenState,
+  drawn: PacketGenState | null,
+  ...names: readonly (keyof PacketGenState)[]
+): boolean => names.some((name) => now[name] !== drawn?.[name]);
+
 export interface StateStore {
   readonly now: PacketGenState;
   /**

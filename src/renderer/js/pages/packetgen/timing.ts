@@ -4,13 +4,11 @@
  */
 
 import { MAX_GAP_WORDS } from "../../../../core/shared/generatorframe.ts";
-import { frameCost } from "../../../../core/shared/pacing.ts";
+import { frameCost, GIGABIT_WORDS, WORD_NS } from "../../../../core/shared/pacing.ts";
 import { parseNum } from "../../locale.ts";
 import type { PortIndex } from "../../ui.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
 
-/** A word of the engine. */
-export const WORD_NS = 6.4;
 /** The unit fills up what is shorter. */
 const MIN_BYTES = 60;
 const PREAMBLE_AND_FCS = 12;
@@ -57,22 +55,18 @@ export const sendable = (frames: readonly GeneratorRow[]): readonly GeneratorRow
 export const frameBytes = (frames: readonly GeneratorRow[]): number =>
   sendable(frames).reduce((sum, frame) => sum + frameWords8(frame) * 8, 0);
 
-/** The length of a frame on the wire, with preamble and FCS, if the unit frames it. */
-export const wireLength = ({ data }: Bytes): number =>
-  Math.max(data.length, MIN_BYTES) + PREAMBLE_AND_FCS;
+/** The length of a frame on the wire, with preamble and FCS; a raw one brings its own. */
+export const wireLength = ({ data, preamble }: Bytes): number =>
+  preamble > 0 ? data.length : Math.max(data.length, MIN_BYTES) + PREAMBLE_AND_FCS;
 
 /** The words that the engine spends on the frame itself. */
-export const engineWords = (frame: Bytes): number =>
-  frame.preamble > 0 ? Math.floor(frame.data.length / 8) + 1 : frameCost(wireLength(frame)) / 8;
+export const engineWords = (frame: Bytes): number => frameCost(wireLength(frame)) / 8;
 
 type Ports = Pick<PacketGenState, "route" | "speedCur">;
 
 /** The port that a frame leaves by. */
 export const portOf = ({ route }: Ports, { port }: Pick<GeneratorRow, "port">): PortIndex =>
   route === 4 ? (port === 1 ? 1 : 0) : route === 2 ? 1 : 0;
-
-/** At 1 Gb/s a port waits for the longer of the frame's time and its gap with two words more. */
-const GIGABIT_WORDS = 2;
 
 /** The idle that the unit is given for a typed gap, which may count from start to start. */
 export function sentGap(ports: Ports, frame: GeneratorRow, words: number): number {

@@ -1,0 +1,38 @@
+/** The list as it leaves the unit: which frames, by which port, with how much idle behind them. */
+
+import type { SentFrame } from "../../genplan/config.ts";
+import type { PortIndex } from "../../ui.ts";
+import type { GeneratorRow, PacketGenState } from "./records.ts";
+import { portOf, sendable, sentGap, wireLength } from "./timing.ts";
+
+export const outPorts = ({ route }: Pick<PacketGenState, "route">): readonly PortIndex[] =>
+  route === 4 ? [0, 1] : [route === 2 ? 1 : 0];
+
+type Sent = Pick<PacketGenState, "frames" | "route" | "speedCur" | "gap">;
+
+export const outgoing = (now: Sent): readonly SentFrame[] =>
+  sendable(now.frames).map((row) => {
+    const port = portOf(now, row);
+    return { wire: wireLength(row), oneGig: now.speedCur[port], port, gap: gapRange(now, row) };
+  });
+
+function gapRange(now: Sent, row: GeneratorRow): SentFrame["gap"] {
+  const gap = sentGap(now, row, row.gapWords || now.gap);
+  const end = row.gapMaxWords;
+  // the gap given at the start may lie on either side of the other end
+  const follows = row.gapWords === 0 && !row.sfd;
+  if (end === 0 || (end < gap && !follows)) return [gap, gap];
+  return [Math.min(gap, end), Math.max(gap, end)];
+}
+
+/** The port that most frames leave by: its link is the one to plan. */
+export function planPort(frames: readonly SentFrame[]): PortIndex {
+  const toB = frames.filter(({ port }) => port === 1).length;
+  return 2 * toB > frames.length ? 1 : 0;
+}
+
+/** The one length by which the unit turns shares of the link into gaps; 0 when nothing is sent. */
+export const meanWire = (frames: readonly SentFrame[]): number =>
+  frames.length > 0
+    ? Math.round(frames.reduce((sum, { wire }) => sum + wire, 0) / frames.length)
+    : 0;

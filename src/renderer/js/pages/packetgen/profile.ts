@@ -1,0 +1,48 @@
+/** The traffic's shape as the unit takes it, and what it comes to. */
+
+import { rateIndexForPercent } from "../../../../core/shared/pacing.ts";
+import { SHAPE } from "../../../../core/shared/shapewalk.ts";
+import type { GeneratorProfile } from "../../../../core/shared/unitrecords.ts";
+import { heldSeconds, lapOf } from "../../genplan/lap.ts";
+import { meanWire, outgoing, planPort } from "./outgoing.ts";
+import type { PacketGenState } from "./records.ts";
+
+/** The first bitstream whose jitter can hold a draw for more than one frame. */
+const RUNS_FPGA = 462;
+
+export const hasRuns = ({ fpga }: Pick<PacketGenState, "fpga">): boolean => fpga >= RUNS_FPGA;
+
+export function profileOf(now: PacketGenState): GeneratorProfile {
+  const { mode, domain, min, max, step, jitter, runLo, runHi } = now.shaping;
+  const off = mode === "off";
+  const bound = (text: string) =>
+    domain === "load" ? rateIndexForPercent(Number(text)) : Math.max(1, Math.round(Number(text)));
+  const from = bound(min);
+  const to = off || mode === "flat" || (domain === "gap" && max === "") ? from : bound(max);
+  const runs = !off && hasRuns(now);
+  return {
+    mode: off ? SHAPE.flat : SHAPE[mode],
+    stepEighths: Number(step),
+    jitterWords: off ? 0 : Number(jitter),
+    minWords: Math.min(from, to),
+    maxWords: Math.max(from, to),
+    rateDomain: domain === "load" && !off ? 1 : 0,
+    frameBytes: meanWire(outgoing(now)),
+    // the unit alternates the whole words either side of a gap, so that the mean load is exact
+    oscillate: 1,
+    oscLoWords: 0,
+    oscHiWords: 0,
+    jitterRunLo: runs ? Number(runLo) : 1,
+    jitterRunHi: runs ? Number(runHi) : 1,
+  };
+}
+
+/** The busiest and the quietest share of the link that a profile holds; null without a frame. */
+export function sharesAtBounds(now: PacketGenState): readonly [number, number] | null {
+  const frames = outgoing(now);
+  const lap = lapOf(frames, planPort(frames));
+  if (!lap) return null;
+  const profile = profileOf(now);
+  const shareAt = (value: number) => lap.share(heldSeconds(lap, profile, value));
+  return [shareAt(profile.minWords), shareAt(profile.maxWords)];
+}

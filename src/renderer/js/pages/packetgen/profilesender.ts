@@ -1,0 +1,44 @@
+/** Keeps the unit's profile as the page shows it. */
+
+import type { PacketGen } from "./parts.ts";
+import { profileOf } from "./profile.ts";
+
+export interface ProfileSender {
+  /** Ends when the unit has answered to the profile as it then stands. */
+  send(): Promise<void>;
+  /** Whether the unit refused the last one. */
+  readonly refused: boolean;
+}
+
+export function createProfileSender({
+  context,
+  state,
+}: Pick<PacketGen, "context" | "state">): ProfileSender {
+  let refused = false;
+  let sending: Promise<void> | null = null;
+  let outdated = false;
+
+  async function transmit(): Promise<void> {
+    do {
+      outdated = false;
+      const profile = profileOf(state.now);
+      // without a frame, a share of the link is no gap
+      const means = !profile.rateDomain || profile.frameBytes > 0;
+      refused = means && (await kelvane.pktgenProfile(context.deviceId(), profile)) !== true;
+    } while (outdated);
+  }
+
+  return {
+    get refused() {
+      return refused;
+    },
+
+    send() {
+      outdated = true;
+      sending ??= transmit().finally(() => {
+        sending = null;
+      });
+      return sending;
+    },
+  };
+}
