@@ -1,7 +1,7 @@
 /** Turns a capture file, classic pcap or pcapng, into frames that the generator can replay. */
 
 import { MAX_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
-import { DEFAULT_TICKS, ticksPerSecond } from "../tickrate.ts";
+import { DEFAULT_TICKS, NS_PER_SECOND, nanoseconds, ticksPerSecond } from "../../core/shared/tickrate.ts";
 import { hasTrailingFcs, preambleBytes, withoutFcs } from "./frame.ts";
 
 export interface CapturedFrame {
@@ -25,7 +25,6 @@ export interface CaptureReadResult {
 const MAX_READ_FRAMES = 20_000;
 /** No capture program writes longer packets: beyond this, a length is damage. */
 const MAX_PACKET_BYTES = 0x40000;
-const NS_PER_SECOND = 1_000_000_000n;
 
 const SLICED = `Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most ${MAX_FRAME_BYTES} bytes`;
 
@@ -155,12 +154,6 @@ function readPcapng(file: CaptureReader): void {
     }
     at += length;
   }
-}
-
-/** Whole seconds and the rest apart, in exact integers. */
-function nanoseconds(ticks: bigint, perSecond: bigint): bigint {
-  const rest = ((ticks % perSecond) * NS_PER_SECOND) / perSecond;
-  return BigInt.asUintN(64, (ticks / perSecond) * NS_PER_SECOND + rest);
 }
 
 /**

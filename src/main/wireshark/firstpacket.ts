@@ -1,7 +1,7 @@
 /** The time of a capture file's first packet, from as little of the file as tells it. */
 
 import { open } from "node:fs/promises";
-import { DEFAULT_TICKS, ticksPerSecond } from "../tickrate.ts";
+import { DEFAULT_TICKS, ticksPerSecond } from "../../core/shared/tickrate.ts";
 
 /** Nearly always the first read is enough: long blocks before the first packet are rare. */
 const READS = [64 * 1024, 1024 * 1024];

@@ -21,3 +21,11 @@ export function ticksPerSecond(view: DataView, from: number, to: number, little:
   }
   return DEFAULT_TICKS;
 }
+
+export const NS_PER_SECOND = 1_000_000_000n;
+
+/** Whole seconds and the rest apart, in exact integers. */
+export function nanoseconds(ticks: bigint, perSecond: bigint): bigint {
+  const rest = ((ticks % perSecond) * NS_PER_SECOND) / perSecond;
+  return BigInt.asUintN(64, (ticks / perSecond) * NS_PER_SECOND + rest);
+}
