@@ -97,6 +97,8 @@ async function readEmpty(
 
 const ordered = inOrder<CaptureUnit>();
 
+const ELSEWHERE = "another program is capturing from this Kelvane (Wireshark, or a second Manager)";
+
 /**
  * Answers true once the stream is armed and empty, so that the first bytes read belong to this
  * capture. A preemptible one takes no lock: another program stops it and arms its own.
@@ -118,8 +120,7 @@ export function memStart(
     }
     unit.memPreemptible = false;
     if (!lock.take(mac)) {
-      unit.memRefused =
-        "another program is capturing from this Kelvane (Wireshark, or a second Manager)";
+      unit.memRefused = ELSEWHERE;
       return false;
     }
     let armed = false;
@@ -160,6 +161,15 @@ async function emptied(unit: CaptureUnit, handle: number): Promise<true> {
 function capturesToDisk(handle: number): boolean {
   const state = capture.captureState(handle);
   return state ? state.kind === "disk" : (capture.ddStatus(handle)?.running ?? false);
+}
+
+/** Why a capture that needs the whole unit cannot begin now; null when it can. */
+export async function captureRefusal(unit: CaptureUnit): Promise<string | null> {
+  const { mac } = unit.info;
+  if (lock.heldElsewhere(mac)) return ELSEWHERE;
+  if (lock.ours(mac)) return "the Manager is capturing from this Kelvane into memory";
+  const handle = await ddHandleOf(unit);
+  return handle !== null && capturesToDisk(handle) ? "this Kelvane is capturing to disk" : null;
 }
 
 /** Another program stopped this side's preemptible capture: what runs now is not ours to touch. */

@@ -1,7 +1,12 @@
 /** Turns a capture file, classic pcap or pcapng, into frames that the generator can replay. */
 
 import { MAX_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
-import { DEFAULT_TICKS, NS_PER_SECOND, nanoseconds, ticksPerSecond } from "../../core/shared/tickrate.ts";
+import {
+  DEFAULT_TICKS,
+  NS_PER_SECOND,
+  nanoseconds,
+  ticksPerSecond,
+} from "../../core/shared/tickrate.ts";
 import { hasTrailingFcs, preambleBytes, withoutFcs } from "./frame.ts";
 
 export interface CapturedFrame {

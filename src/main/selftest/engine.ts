@@ -2,10 +2,13 @@
 
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { CaptureUnit } from "../../core/memcapture.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../../core/shared/selftest.ts";
+import * as capture from "../capture.ts";
 import type { Device } from "../device/index.ts";
 import type { UnitEntry } from "../devicehost/entry.ts";
-import type { Speed } from "./speed.ts";
+import { canGenerate } from "./generator.ts";
+import { buildSpeeds, type Speed, type Speeds } from "./speed.ts";
 
 /** What the self test needs to know of a unit. */
 export interface TestedUnit extends CaptureUnit {
@@ -27,24 +30,40 @@ export class Cancelled extends Error {
   }
 }
 
+interface RestoreStep {
+  readonly what: string;
+  readonly restore: () => unknown;
+}
+
 export class SelfTest {
   readonly entry: TestedUnit;
   readonly capOp: MemoryCapture;
   readonly emit: (message: SelfTestMessage) => void;
   readonly options: SelfTestOptions;
 
+  /** The unit's capability mask. */
+  readonly caps: bigint;
+  /** The speeds that the unit is put through, fastest first. */
+  readonly speeds: Speeds;
+  /** Whether its frame generator can be driven. */
+  readonly canGenerate: boolean;
+
   cancelled = false;
 
-  /** The unit's capability mask. */
-  caps = 0n;
-  /** The speeds that the unit is put through, fastest first. */
-  speeds: readonly Speed[] = [];
-  /** The one that it was last confirmed at. */
+  /** The speed that the unit was last confirmed at. */
   speed?: Speed;
   /** Both ports were found up, facing each other. */
   loopback = false;
   /** The port mode that the run took the unit out of. */
   modeChanged?: "Inline" | "Loopback";
+  /** What was set aside, until the first test has noted it. */
+  cleared: string[] = [];
+  /** The capture interface that each port's frames came in on at last, by the port that sent them. */
+  readonly ifaceSeen: [number?, number?] = [];
+  /** Counts the frame tables loaded, by which the frames of each round are told apart. */
+  round = 0;
+
+  readonly #restoring: RestoreStep[] = [];
 
   constructor(
     entry: TestedUnit,
@@ -56,14 +75,22 @@ export class SelfTest {
     this.capOp = capOp;
     this.emit = emit;
     this.options = options;
+    this.caps = capture.capabilities(entry.device.id);
+    this.speeds = buildSpeeds(entry.info, this.caps);
+    this.canGenerate = canGenerate(entry);
   }
 
   get dev(): Device {
     return this.entry.device;
   }
 
+  /** By which the device library knows the unit. */
   get id(): number {
     return this.entry.device.id;
+  }
+
+  get topSpeed(): Speed {
+    return this.speeds[0];
   }
 
   log(line: string): void {
@@ -79,5 +106,20 @@ export class SelfTest {
   async settle(): Promise<void> {
     this.checkCancelled();
     await nextTurn();
+  }
+
+  /** What the run changed is given back at its end, the last change first. */
+  onExit(what: string, restore: () => unknown): void {
+    this.#restoring.push({ what, restore });
+  }
+
+  async restore(): Promise<void> {
+    for (const { what, restore } of this.#restoring.splice(0).reverse()) {
+      try {
+        if ((await restore()) === false) throw new Error("the device refused it");
+      } catch (failure) {
+        this.log(`could not restore ${what}: ${messageOf(failure)}`);
+      }
+    }
   }
 }

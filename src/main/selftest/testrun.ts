@@ -9,8 +9,6 @@ export class TestRun {
   /** What the test measured, in one line. */
   result = "";
 
-  constructor(readonly id: string) {}
-
   get failed(): boolean {
     return this.checks.some(({ ok }) => !ok);
   }

@@ -1,0 +1,117 @@
+/** Climbs through rising rates, both ports sending at once, until frames get lost. */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import * as device from "../device/index.ts";
+import { PcapngCheck } from "../pcapngcheck.ts";
+import { answered, grownBy, readCounters, settledCounters } from "./counters.ts";
+import type { SelfTest } from "./engine.ts";
+import { DATAPATH_MBPS, loadFrames, startSending } from "./generator.ts";
+import { atSpeed } from "./speed.ts";
+import { ARMED_MS, drain, NO_LOOPBACK, whileCapturing } from "./stream.ts";
+import { TestRun } from "./testrun.ts";
+import { num } from "./text.ts";
+
+/** Mb/s. */
+const LADDER = [500, 1000, 1500, 2000, 2200, 2500, 3000];
+/** Well below what a healthy unit carries. */
+const FLOOR = 1000;
+
+export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
+  if (!test.loopback) return r.skip(NO_LOOPBACK);
+  if (!(await atSpeed(test, r, test.topSpeed))) return;
+  const { lineMbps } = test.topSpeed;
+  const floor = Math.min(FLOOR, Math.round(lineMbps / 4));
+  const rungs: Rung[] = [];
+  let clean = 0;
+  let firstBad = 0;
+  for (const target of LADDER.filter((rate) => rate < lineMbps)) {
+    const rung = await rateStep(test, target);
+    if (!rung) {
+      r.check("the generator accepts the frame table", false);
+      return;
+    }
+    rungs.push(rung);
+    if (rung.sagged !== null) {
+      const fell = `VCCINT fell to ${rung.sagged.toFixed(3)} V at ${target} Mb/s`;
+      r.check("the rails held up", false, `${fell} - the climb stopped there`);
+    }
+    if (rung.sagged !== null || rung.lost > 0) {
+      firstBad = target;
+      break;
+    }
+    clean = target;
+    await test.settle();
+  }
+
+  for (const rung of rungs) r.note(`${rung.target} Mb/s offered`, rungText(rung));
+  const highest = `${clean} Mb/s (${(clean / 8).toFixed(0)} MB/s)`;
+  r.note("highest rate with no frame lost", clean ? highest : "none of the steps was clean");
+  if (firstBad) r.note("first rate that lost frames", `${firstBad} Mb/s`);
+  r.check(
+    "the unit captures cleanly at the rate this model does",
+    clean >= floor,
+    clean ? `${clean} Mb/s, expected at least ${floor}` : "every step lost frames",
+  );
+  r.headline(clean ? `${highest} with nothing lost` : "no clean rate found");
+}
+
+/** What became of one rate. */
+interface Rung {
+  /** Mb/s offered. */
+  readonly target: number;
+  readonly requested: number;
+  readonly captured: number;
+  readonly lost: number;
+  /** Mb/s of capture stream. */
+  readonly stream: number;
+  readonly crc: number;
+  /** The core supply when it was too low; null when it held. */
+  readonly sagged: number | null;
+}
+
+function rungText({ requested, captured, lost, stream, crc }: Rung): string {
+  const percent = ((lost / requested) * 100).toFixed(2);
+  const frames = `${num(captured)} of ${num(requested)} captured, ${num(lost)} lost (${percent} %)`;
+  const errors = crc ? `, ${crc} CRC errors` : "";
+  return `${frames}, ${stream.toFixed(0)} Mb/s of capture stream${errors}`;
+}
+
+/** Long enough for a loss to show. */
+const RUNG_SECONDS = 3;
+const MIN_CYCLES = 200;
+/** Volts. */
+const MIN_CORE = 0.9;
+
+async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
+  const divisor = DATAPATH_MBPS / target;
+  const load = { setId: "standard", alternate: true, divisor };
+  const loaded = loadFrames(test, new TestRun(), load);
+  if (!loaded) return null;
+  const { templates, tag } = loaded;
+  const cycleBits = templates.reduce((sum, { length }) => sum + (length + 4) * 8, 0);
+  const cycles = Math.max(MIN_CYCLES, Math.round((target * 1e6 * RUNG_SECONDS) / cycleBits));
+  const requested = cycles * templates.length;
+
+  const before = answered(readCounters(test));
+  // Which frame is missing does not matter here, and the comparison would take its time.
+  const check = new PcapngCheck([], { bare: true, tag });
+  let startedAt = 0;
+  const { lastAt } = await whileCapturing(test, async () => {
+    await test.capOp.memStart();
+    await sleep(ARMED_MS);
+    startedAt = performance.now();
+    startSending(test, requested, divisor);
+    return drain(test, check, { maxMs: 40_000, quietReads: 60, askAfter: 20 });
+  });
+  const core = device.xadc(test.dev)?.vccint ?? MIN_CORE;
+  const after = answered(await settledCounters(test));
+  return {
+    target,
+    requested,
+    captured: check.packets,
+    lost: Math.max(0, requested - check.packets),
+    stream: (check.bytes * 8) / ((lastAt - startedAt) * 1000),
+    crc: grownBy(before, after, "crcErrors"),
+    sagged: core < MIN_CORE ? core : null,
+  };
+}

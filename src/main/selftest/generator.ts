@@ -1,0 +1,97 @@
+/** The unit's frame generator, for the rounds that account for every frame it sends. */
+
+import * as device from "../device/index.ts";
+import { build, roundTag, shape } from "../frames.ts";
+import type { SelfTest, TestedUnit } from "./engine.ts";
+import type { TestRun } from "./testrun.ts";
+
+/** The generator's datapath, whatever the line in front of it runs at. */
+export const DATAPATH_MBPS = 10_000;
+/** What the capture path carries with ease: a frame lost at this rate is a fault. */
+const SAFE_MBPS = 100;
+export const SAFE_DIVISOR = DATAPATH_MBPS / SAFE_MBPS;
+
+/** The idle words after a frame, so that both together take so many times the frame's own time. */
+export const gapFor = (wireLength: number, divisor: number): number =>
+  Math.max(1, Math.ceil(wireLength / 8) * (divisor - 1));
+
+const FPGA_GENERATOR = 336;
+/** Before it the whole table leaves by the same port. */
+const FPGA_FRAME_ROUTES = 421;
+/** From this one on a unit runs either the capture or the generator firmware. */
+const FPGA_KINDS = 470;
+const KIND_REGISTER = 0x0005;
+const KIND_GENERATOR = 1;
+
+export function canGenerate({ info, device: unit }: TestedUnit): boolean {
+  const fpga = info.fpga ?? 0;
+  if (!info.tenG || fpga < FPGA_GENERATOR) return false;
+  const kind = fpga < FPGA_KINDS ? null : device.fpgaPeek(unit, KIND_REGISTER);
+  return (kind?.[0] ?? KIND_GENERATOR) === KIND_GENERATOR;
+}
+
+/** Whether one table can send from both ports. */
+export const routesFrames = ({ entry }: SelfTest): boolean =>
+  (entry.info.fpga ?? 0) >= FPGA_FRAME_ROUTES;
+
+const ROUTE_PER_FRAME = 4;
+
+export interface Row {
+  readonly data: Uint8Array;
+  readonly port: 0 | 1;
+}
+
+/** Loads the frames, each with the gap that makes the generator so much slower than its datapath. */
+export function loadRows(test: SelfTest, rows: readonly Row[], divisor: number): boolean {
+  const table = rows.map(({ data, port }) => ({
+    data,
+    port,
+    gapWords: gapFor(data.length + 4, divisor),
+  }));
+  return device.pktgenLoad(test.dev, 0, table);
+}
+
+/** Has the frames leave by the port that each was loaded for. */
+export const routeRows = (test: SelfTest, [first]: readonly Row[]): boolean =>
+  device.pktgenRoute(test.dev, routesFrames(test) ? ROUTE_PER_FRAME : 1 << (first?.port ?? 0));
+
+export interface Load {
+  readonly setId: string;
+  readonly outPort?: 0 | 1;
+  /** Every second frame leaves by the other port. */
+  readonly alternate?: boolean;
+  readonly divisor?: number;
+}
+
+/** The cycle of frames that the generator was loaded with. */
+export interface LoadedRound {
+  readonly templates: readonly Buffer[];
+  /** What each of them begins with, and no frame of another round. */
+  readonly tag: Buffer;
+  /** Frames of a cycle that the unit counts as under 64 bytes, and as over 1518. */
+  readonly undersize: number;
+  readonly oversize: number;
+}
+
+/** Loads a frame set anew; null when the generator would not take it. */
+export function loadFrames(
+  test: SelfTest,
+  r: TestRun,
+  { setId, outPort = 0, alternate = false, divisor = SAFE_DIVISOR }: Load,
+): LoadedRound | null {
+  const round = ++test.round;
+  const templates = build(setId, { mac: test.entry.info.mac, round }) ?? [];
+  const rows = templates.map((data, i) => ({
+    data,
+    port: alternate ? ((i % 2) as 0 | 1) : outPort,
+  }));
+  if (!r.check("the generator accepts the frame table", loadRows(test, rows, divisor))) return null;
+  const routing = routesFrames(test) ? "per-frame routing" : "the port to send from";
+  if (!r.check(`the generator accepts ${routing}`, routeRows(test, rows))) return null;
+  const { undersize = 0, oversize = 0 } = shape(setId) ?? {};
+  return { templates, tag: roundTag(round), undersize, oversize };
+}
+
+/** Starts sending so many frames. Each has its own gap, so the engine's is never used. */
+export const startSending = (test: SelfTest, count: number, divisor = SAFE_DIVISOR): boolean =>
+  device.pktgenStart(test.dev, 0, gapFor(1024, divisor), count);

@@ -1,0 +1,78 @@
+/** Finds the largest frame that the link carries, with a few frames of each of several sizes. */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import { PORT_SLOTS } from "../../core/shared/counters.ts";
+import * as device from "../device/index.ts";
+import { roundTag } from "../frames.ts";
+import { PcapngCheck } from "../pcapngcheck.ts";
+import { answered, type Bank, readCounters, settledCounters } from "./counters.ts";
+import type { SelfTest } from "./engine.ts";
+import { loadRows, routeRows, startSending } from "./generator.ts";
+import { atSpeed } from "./speed.ts";
+import { ARMED_MS, drain, NO_LOOPBACK, whileCapturing } from "./stream.ts";
+import type { TestRun } from "./testrun.ts";
+
+const SIZES = [1518, 2048, 3000, 4096, 6000, 9018, 10240];
+const ETHERNET_MAXIMUM = 1518;
+
+export async function tMaxFrame(test: SelfTest, r: TestRun): Promise<void> {
+  if (!test.loopback) return r.skip(NO_LOOPBACK);
+  if (!(await atSpeed(test, r, test.topSpeed))) return;
+  let largest = 0;
+  for (const size of SIZES) {
+    const { pass, why } = await tryFrame(test, size);
+    if (!r.check(`carries a ${size} byte frame`, pass, why)) break;
+    largest = size;
+    await test.settle();
+  }
+  r.note("largest frame carried", largest ? `${largest} bytes` : "none");
+  r.headline(largest ? `${largest} bytes` : "not even 1518 bytes");
+  r.check(
+    "the Ethernet maximum of 1518 bytes is carried",
+    largest >= ETHERNET_MAXIMUM,
+    largest ? `${largest} bytes` : "not even 1518",
+  );
+}
+
+const COUNT = 50;
+/** A tenth of the datapath's rate. */
+const DIVISOR = 10;
+
+async function tryFrame(
+  test: SelfTest,
+  wireLength: number,
+): Promise<{ pass: boolean; why: string }> {
+  const tag = roundTag(++test.round);
+  const data = Buffer.from(Array.from({ length: wireLength - 4 }, (_, at) => at * 29));
+  data.set([...tag, 0]);
+  const rows = [{ data, port: 0 }] as const;
+  if (!loadRows(test, rows, DIVISOR)) {
+    return { pass: false, why: "the generator would not take the frame" };
+  }
+  routeRows(test, rows);
+
+  const before = validAtPortB(answered(readCounters(test)));
+  const check = new PcapngCheck([], { bare: true, tag });
+  const { stalledAt, status } = await whileCapturing(test, async () => {
+    await test.capOp.memStart();
+    await sleep(ARMED_MS);
+    startSending(test, COUNT, DIVISOR);
+    const { stalledAt } = await drain(test, check, { maxMs: 12_000, quietReads: 8 });
+    return { stalledAt, status: device.pktgenStatus(test.dev, 0) };
+  });
+  const received = validAtPortB(answered(await settledCounters(test))) - before;
+
+  const { packets } = check;
+  const sent = status?.sent ?? 0;
+  const why =
+    (stalledAt !== null && `the transmit path stalled after ${stalledAt} of ${COUNT}`) ||
+    (sent !== COUNT && `only ${sent} of ${COUNT} were transmitted`) ||
+    (received !== COUNT && `${received} of ${COUNT} arrived at the far port`) ||
+    (packets !== COUNT && `${packets} of ${COUNT} reached the capture`);
+  return {
+    pass: !why,
+    why: why || `${COUNT} sent, ${received} counted, ${packets} captured`,
+  };
+}
+
+const validAtPortB = (bank: Bank): number => bank[PORT_SLOTS[1].valid] ?? 0;

@@ -1,0 +1,75 @@
+/** Which tests a unit gets: what it says it can do decides, never its model. */
+
+import { has } from "../../core/caps.ts";
+import { CAPABILITY } from "../../core/shared/capability.ts";
+import { describeSets } from "../frames.ts";
+import { tBandwidth } from "./bandwidth.ts";
+import type { SelfTest } from "./engine.ts";
+import { routesFrames } from "./generator.ts";
+import { tMaxFrame } from "./maxframe.ts";
+import type { Speed } from "./speed.ts";
+import type { TestRun } from "./testrun.ts";
+import { tArmedLate, tTraffic } from "./traffic.ts";
+
+export interface PlannedTest {
+  readonly id: string;
+  readonly name: string;
+  readonly run: (test: SelfTest, r: TestRun) => void | Promise<void>;
+}
+
+/** The tests in the order in which they run. */
+export function planOf(test: SelfTest): PlannedTest[] {
+  const hasTwoPorts = has(test.caps, CAPABILITY.dualPorts);
+  return [
+    ...test.speeds.flatMap((speed) => speedTests(test, speed)),
+    ...(test.canGenerate ? generatorTests(test, hasTwoPorts) : []),
+    ...when(!test.canGenerate && hasTwoPorts, {
+      id: "traffic",
+      name: "Generated traffic",
+      run: (_, r) => r.skip("this model has no packet generator"),
+    }),
+  ];
+}
+
+const when = (condition: boolean, ...tests: PlannedTest[]): PlannedTest[] =>
+  condition ? tests : [];
+
+function speedTests({ canGenerate }: SelfTest, speed: Speed): PlannedTest[] {
+  const { key, label } = speed;
+  return [
+    ...when(
+      canGenerate,
+      {
+        id: `traffic-ab@${key}`,
+        name: `Traffic A to B at ${label}`,
+        run: (test, r) => tTraffic(test, r, { speed, outPort: 0 }),
+      },
+      {
+        id: `traffic-ba@${key}`,
+        name: `Traffic B to A at ${label}`,
+        run: (test, r) => tTraffic(test, r, { speed, outPort: 1 }),
+      },
+    ),
+  ];
+}
+
+/** The one-way rounds at each speed have sent it already. */
+const SENT_BEFORE = "standard";
+
+function generatorTests(test: SelfTest, hasTwoPorts: boolean): PlannedTest[] {
+  const sets = describeSets({ kind: "link" }).filter(({ id }) => id !== SENT_BEFORE);
+  return [
+    { id: "maxframe", name: "Largest frame the link carries", run: tMaxFrame },
+    ...sets.map(({ id: setId, name }) => ({
+      id: `frames-${setId}`,
+      name,
+      run: (_: SelfTest, r: TestRun) => tTraffic(test, r, { speed: test.topSpeed, setId }),
+    })),
+    { id: "armed-late", name: "Capture armed while traffic already flows", run: tArmedLate },
+    ...when(hasTwoPorts && routesFrames(test), {
+      id: "bandwidth",
+      name: "Maximum capture bandwidth, both ports at once",
+      run: tBandwidth,
+    }),
+  ];
+}

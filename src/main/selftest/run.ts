@@ -1,0 +1,105 @@
+/** Carries a run out, from setting the unit aside to giving it back. */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import { messageOf } from "../../core/shared/failure.ts";
+import type { Verdict } from "../../core/shared/selftest.ts";
+import * as device from "../device/index.ts";
+import { settledCounters } from "./counters.ts";
+import { Cancelled, type SelfTest } from "./engine.ts";
+import { type PlannedTest, planOf } from "./plan.ts";
+import { keepPorts, neutralise } from "./setaside.ts";
+import { ensureSpeed, waitLink } from "./speed.ts";
+import { TestRun } from "./testrun.ts";
+
+type Counts = Record<Verdict, number>;
+
+/** What was given back last may have taken the links down. */
+const LINKS_BACK_MS = 1500;
+
+export async function run(test: SelfTest): Promise<void> {
+  const startedAt = performance.now();
+  const counts: Counts = { pass: 0, fail: 0, skip: 0 };
+  try {
+    await neutralise(test);
+    keepPorts(test);
+    const plan = await prepare(test);
+    let previous: PlannedTest | null = null;
+    for (const planned of plan) {
+      test.checkCancelled();
+      counts[await runTest(test, planned, previous)]++;
+      previous = planned;
+    }
+  } catch (failure) {
+    if (!(failure instanceof Cancelled)) throw failure;
+  } finally {
+    await test.restore();
+  }
+  await sleep(LINKS_BACK_MS);
+  const ms = Math.round(performance.now() - startedAt);
+  const restoredTo = speedsOf(test);
+  test.emit({ phase: "done", ...counts, ms, cancelled: test.cancelled, restoredTo });
+}
+
+/** Announces the tests, and brings the unit where the first one expects it. */
+async function prepare(test: SelfTest): Promise<PlannedTest[]> {
+  const { only = [] } = test.options;
+  const whole = planOf(test);
+  const chosen = whole.filter(({ id }) => only.includes(id));
+  const plan = chosen.length > 0 ? chosen : whole;
+  if (only.length > 0) {
+    // The test that finds out may not be among them.
+    const links = await waitLink(test, 6000);
+    test.loopback = Boolean(links?.a && links.b);
+  }
+  test.emit({ phase: "plan", tests: plan.map(({ id, name }) => ({ id, name })) });
+  if (only.length === 0) await ensureSpeed(test, test.topSpeed);
+  return plan;
+}
+
+async function runTest(
+  test: SelfTest,
+  { id, run }: PlannedTest,
+  previous: PlannedTest | null,
+): Promise<Verdict> {
+  test.emit({ phase: "test", id, state: "running" });
+  const r = new TestRun();
+  if (test.cleared.length > 0) {
+    r.note("set aside for the run", test.cleared.splice(0).join("; "));
+  }
+  await stopInherited(test, r, previous);
+
+  const startedAt = performance.now();
+  let error: string | null = null;
+  try {
+    await run(test, r);
+  } catch (failure) {
+    if (failure instanceof Cancelled) throw failure;
+    error = messageOf(failure);
+  }
+  const { checks, notes, skipped, result, failed } = r;
+  const state = skipped !== null ? "skip" : error !== null || failed ? "fail" : "pass";
+  const ms = Math.round(performance.now() - startedAt);
+  test.emit({ phase: "test", id, state, ms, checks, notes, skipped, error, result });
+  return state;
+}
+
+/** Whatever else sends would be counted among the test's own frames. */
+async function stopInherited(
+  test: SelfTest,
+  r: TestRun,
+  previous: PlannedTest | null,
+): Promise<void> {
+  if (!device.pktgenStatus(test.dev, 0)?.running) return;
+  const from = previous ? ` - left by ${previous.id}` : "";
+  r.note("inherited", `the generator was still running when this test started${from}`);
+  device.pktgenStop(test.dev, 0);
+  await settledCounters(test);
+}
+
+/** Where a 10 Gb/s unit was left; null for others, and when it does not say. */
+function speedsOf({ entry, dev }: SelfTest): string | null {
+  const modes = entry.info.tenG ? device.speedMode(dev) : null;
+  if (!modes) return null;
+  const [a, b] = modes.map((oneGig) => (oneGig ? "1 Gb/s" : "10 Gb/s"));
+  return a === b ? `${a}` : `A ${a}, B ${b}`;
+}

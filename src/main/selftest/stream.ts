@@ -1,0 +1,116 @@
+/** Reads what a unit captures while a test sends. */
+
+import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
+import * as device from "../device/index.ts";
+import type { PcapngCheck } from "../pcapngcheck.ts";
+import type { SelfTest } from "./engine.ts";
+
+/** Why a test of traffic did not run. */
+export const NO_LOOPBACK = "no loopback between the ports";
+
+/** Whatever becomes of a round, the unit neither sends nor captures after it. */
+export async function whileCapturing<Answer>(
+  test: SelfTest,
+  round: () => Promise<Answer>,
+): Promise<Answer> {
+  try {
+    return await round();
+  } finally {
+    device.pktgenStop(test.dev, 0);
+    await test.capOp.memStop();
+  }
+}
+
+/** A capture just armed needs so long before the first frame. */
+export const ARMED_MS = 150;
+
+const EMPTY_WAIT_MS = 20;
+/** So often others get their turn while data flows: the sample pass, and whoever wants to stop. */
+const TURN_EVERY_MS = 500;
+
+/**
+ * Hands over the stream as long as wanted, which is asked before each read with the number of empty
+ * reads in a row. While data flows the next read follows at once, else frames are lost.
+ */
+export async function readStream(
+  test: SelfTest,
+  take: (chunk: Buffer) => void,
+  goesOn: (quietReads: number) => boolean,
+): Promise<void> {
+  let quietReads = 0;
+  let turnAt = performance.now();
+  while (goesOn(quietReads)) {
+    test.checkCancelled();
+    const chunk = test.capOp.memRead();
+    if (chunk?.length) {
+      quietReads = 0;
+      take(chunk);
+      if (performance.now() - turnAt < TURN_EVERY_MS) continue;
+      await nextTurn();
+    } else {
+      quietReads++;
+      await sleep(EMPTY_WAIT_MS);
+    }
+    turnAt = performance.now();
+  }
+}
+
+export interface Drained {
+  /** When the first data came, in ms from the start of the reading; null when none came. */
+  readonly firstAt: number | null;
+  /** When the last data came, on the clock of `performance`: the silence after it is no traffic. */
+  readonly lastAt: number;
+  /** The frames sent when the generator stopped moving; null when it finished. */
+  readonly stalledAt: number | null;
+}
+
+const STALLED_MS = 8000;
+
+interface Draining {
+  readonly maxMs?: number;
+  /** So many empty reads in a row end it once the generator has. */
+  readonly quietReads?: number;
+  /** Only after more than so many is the generator asked: that takes time on the capture's bus. */
+  readonly askAfter?: number;
+}
+
+/** Reads until the generator has finished and nothing more comes. */
+export async function drain(
+  test: SelfTest,
+  check: PcapngCheck,
+  { maxMs = 90_000, quietReads = 15, askAfter = 2 }: Draining = {},
+): Promise<Drained> {
+  const start = performance.now();
+  let firstAt: number | null = null;
+  let lastAt = start;
+  let stalledAt: number | null = null;
+  let isSending = true;
+  let sent = 0;
+  let movedAt = start;
+
+  const askGenerator = () => {
+    const status = device.pktgenStatus(test.dev, 0);
+    if (!status) return;
+    isSending = status.running;
+    if (status.sent !== sent) {
+      sent = status.sent;
+      movedAt = performance.now();
+    } else if (isSending && performance.now() - movedAt > STALLED_MS) {
+      stalledAt = sent;
+    }
+  };
+  await readStream(
+    test,
+    (chunk) => {
+      lastAt = performance.now();
+      firstAt ??= Math.round(lastAt - start);
+      check.push(chunk);
+    },
+    (quiet) => {
+      if (performance.now() - start > maxMs) return false;
+      if (isSending && quiet > askAfter) askGenerator();
+      return stalledAt === null && (isSending || quiet < quietReads);
+    },
+  );
+  return { firstAt, lastAt, stalledAt };
+}

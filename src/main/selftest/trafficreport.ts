@@ -1,0 +1,210 @@
+/** What came back of a generated-traffic round, as checks and notes. */
+
+import { DROPPED_SLOT, PORT_SLOTS } from "../../core/shared/counters.ts";
+import * as device from "../device/index.ts";
+import type { CheckResult } from "../pcapngcheck.ts";
+import type { Bank } from "./counters.ts";
+import type { SelfTest } from "./engine.ts";
+import type { TestRun } from "./testrun.ts";
+import { mb, num } from "./text.ts";
+
+const MS = 1e6;
+const US = 1000;
+
+interface CaptureRound {
+  readonly outPort: 0 | 1;
+  /** The frames sent, and every one has to be there; null when the capture began among them. */
+  readonly expect: number | null;
+  /** From the start of the capture to the first data; null when none came. */
+  readonly firstAt: number | null;
+  readonly elapsed: number;
+}
+
+export function reportCapture(
+  test: SelfTest,
+  r: TestRun,
+  found: CheckResult,
+  { outPort, expect, firstAt, elapsed }: CaptureRound,
+): void {
+  const { packets, blocks, foreign, leading } = found;
+  r.note("captured", `${mb(found.bytes)} MB in ${num(blocks)} blocks`);
+  r.note("packets captured", num(packets));
+  if (foreign > 0) r.note("frames left over from the previous capture", num(foreign));
+  const early = found.openingGapNs > MS ? (found.openingGapNs / MS).toFixed(0) : null;
+  if (early)
+    r.note("stale opening block", `the first block is stamped ${early} ms before the second`);
+  r.note("time to first data", firstAt === null ? "never" : `${firstAt} ms`);
+  if (expect !== null && packets < expect) noteReader(test, r);
+
+  const firstProblems = found.problems.slice(0, 3).join("; ");
+  r.check("every block is well formed", found.errors === 0, firstProblems);
+  r.check("no partial block at the end", found.trailing === 0, `${found.trailing} bytes left over`);
+  r.check(
+    "every block is a packet block",
+    blocks === packets + foreign,
+    `${blocks} blocks for ${packets} packets and ${foreign} left over`,
+  );
+  r.check("the capture delivered data", packets > 0, "the stream stayed silent for the whole run");
+
+  const stale = foreign + leading;
+  if (stale > 0) r.note("blocks before the run started", num(stale));
+  r.check(
+    "the capture starts clean",
+    stale === 0,
+    `${stale} block(s) left over from the capture before it${early ? `, the first stamped ${early} ms early` : ""}`,
+  );
+  if (expect !== null) reportCycle(r, found, expect, stale);
+  reportInterfaces(test, r, found, outPort);
+  r.note("frame lengths", found.lengths.map((at) => `${at.length}x${num(at.packets)}`).join(" "));
+  if (packets > 1) reportStamps(r, found, elapsed);
+}
+
+/** A round that began before its first frame knows what has to be there. */
+function reportCycle(r: TestRun, found: CheckResult, expect: number, stale: number): void {
+  const { packets, leading, matched, mismatched, fcsKept, fcsBad } = found;
+  r.check(
+    "every frame arrived",
+    packets + stale >= expect,
+    `${packets} captured, ${stale} displaced by stale blocks, of ${expect}`,
+  );
+  r.check(
+    "no frame was lost inside the cycle",
+    mismatched === 0,
+    `${mismatched} frames missing or altered`,
+  );
+  r.check(
+    "every packet matches the frame that was sent",
+    matched === packets - leading,
+    `${matched} of ${packets - leading} matched byte for byte`,
+  );
+  const kept = fcsKept ? "kept on the frame" : "stripped by the device";
+  r.note("FCS", fcsKept === null ? "no packets" : kept);
+  if (fcsKept) r.check("every kept FCS is correct", fcsBad === 0, `${fcsBad} bad`);
+}
+
+/** Which numbers a unit gives its interfaces is its own affair, if each direction has one. */
+function reportInterfaces(
+  { ifaceSeen }: SelfTest,
+  r: TestRun,
+  { perInterface }: CheckResult,
+  outPort: 0 | 1,
+): void {
+  const found = perInterface.map(({ iface, packets }) => ({ iface, packets: num(packets) }));
+  r.note("capture interface", found.map((at) => `${at.iface}: ${at.packets}`).join(", "));
+  const [only] = perInterface;
+  if (!only) return;
+  const isOne = r.check(
+    "every packet arrived on one interface",
+    perInterface.length === 1,
+    perInterface.map((at) => `interface ${at.iface}: ${at.packets}`).join(", "),
+  );
+  if (!isOne) return;
+  ifaceSeen[outPort] = only.iface;
+  const other = ifaceSeen[outPort === 0 ? 1 : 0];
+  if (other === undefined) return;
+  r.check(
+    "the two directions arrive on different interfaces",
+    other !== only.iface,
+    `both directions reported interface ${other}`,
+  );
+}
+
+function reportStamps(r: TestRun, found: CheckResult, elapsed: number): void {
+  const median = (found.medianGapNs / US).toFixed(1);
+  const span = `${(found.tsSpanNs / MS).toFixed(1)} ms by the device clock`;
+  r.note("capture span", `${span}, ${Math.round(elapsed)} ms by the host`);
+  r.note(
+    "gap between packets",
+    `${median} us median, ${(found.maxGapNs / MS).toFixed(3)} ms worst`,
+  );
+  r.check(
+    "timestamps never go backwards",
+    found.tsBackwards === 0,
+    `${found.tsBackwards} out of order`,
+  );
+  const worst = `the worst is packet ${found.worstGapAt}, ${(found.maxGapNs / MS).toFixed(1)} ms after the one before it`;
+  r.check(
+    "no packet is stamped far from its neighbours",
+    found.tsOutliers === 0,
+    `${found.tsOutliers} outliers; ${worst}, against a ${median} us median`,
+  );
+}
+
+const READER_STATE = 0x0167;
+const RINGS = 0x0169;
+const RING_BYTES = 10;
+
+/** Tells a reader that no longer empties a full ring from a ring that nobody wrote. */
+function noteReader({ dev }: SelfTest, r: TestRun): void {
+  const state = device.fpgaPeek(dev, READER_STATE)?.[0];
+  if (state !== undefined) r.note("reader state (0x0167)", `0x${state.toString(16)}`);
+  const rings = device.fpgaPeek(dev, RINGS, 2 * RING_BYTES);
+  if (!rings) return;
+  const bytes = Buffer.from(rings);
+  for (const [pipe, at] of [
+    [1, 0],
+    [2, RING_BYTES],
+  ] as const) {
+    const [used, write, read] = [0, 2, 4].map((offset) => bytes.readUInt16LE(at + offset));
+    r.note(`ring pipe ${pipe}`, `used ${used}, write ${write}, read ${read}`);
+  }
+}
+
+interface CountedRound {
+  readonly inPort: 0 | 1;
+  readonly count: number;
+  /** The bytes of all frames without their checksums. */
+  readonly bytes: number;
+  /** How many of them are under 64 bytes on the wire, and over 1518. */
+  readonly undersize: number;
+  readonly oversize: number;
+  readonly elapsed: number;
+  /** Whether each frame has to be accounted for. */
+  readonly exact: boolean;
+}
+
+const FCS = 4;
+
+/** Nothing is said of counters that could not be read. */
+export function reportCounters(
+  r: TestRun,
+  before: Bank | null,
+  after: Bank | null,
+  { inPort, count, undersize, oversize, elapsed, exact, ...sent }: CountedRound,
+): void {
+  if (!before || !after) return;
+  const grown = (slot: number) => (after[slot] ?? 0) - (before[slot] ?? 0);
+  const slots = PORT_SLOTS[inPort];
+  const [valid, crc, bytes] = [grown(slots.valid), grown(slots.crcErrors), grown(slots.bytes)];
+  const [under, over] = [grown(slots.under64), grown(slots.over1518)];
+  const dropped = num(grown(DROPPED_SLOT));
+  r.note(
+    "counters on the receiving port",
+    `${num(valid)} valid, ${crc} CRC errors, ${num(bytes)} bytes`,
+  );
+  if (exact) r.check("the hardware counted every frame", valid === count, `${valid} of ${count}`);
+  r.check("no CRC errors on the wire", crc === 0, `${crc} frames with a bad FCS`);
+  r.check(
+    "undersized frames counted as expected",
+    under === undersize,
+    `${under}, expected ${undersize}`,
+  );
+  r.check(
+    "oversized frames counted as expected",
+    over === oversize,
+    `${over}, expected ${oversize}`,
+  );
+  if (exact) {
+    r.note("hardware drop counter", dropped);
+    const withFcs = sent.bytes + FCS * count;
+    r.check(
+      "the byte counter matches the frames sent",
+      bytes === withFcs || bytes === sent.bytes,
+      `${num(bytes)}, expected ${num(withFcs)} with FCS or ${num(sent.bytes)} without`,
+    );
+  } else {
+    r.note("frames dropped by the capture path", dropped);
+  }
+  const rate = elapsed > 0 ? (bytes * 8) / (elapsed * 1000) : 0;
+  r.note("rate", `${rate.toFixed(0)} Mb/s`);
+}
