@@ -311,7 +311,8 @@ export interface BridgeMethods {
   ): { data: string; tsNs: string; mods: FrameModifiers | null }[] | null;
   pktgenOpenCapture(): ImportedFrames | Refused | null;
   pktgenTakeImport(): ImportedFrames | (Refused & { toPacketView: boolean }) | null;
-  pktgenSaveConfig(config: GeneratorConfig): boolean;
+  /** False when the user wants no file after all. */
+  pktgenSaveConfig(config: GeneratorConfig): boolean | Refused;
   pktgenLoadConfig(): (GeneratorConfig & { name: string }) | Refused | null;
 
   timingSetTimeAll(source: string, opts?: TimeOptions): { ok: boolean; error: string };

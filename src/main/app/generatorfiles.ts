@@ -80,8 +80,12 @@ export function generatorHandlers({ shell, host, takeImport, isHandoff }: AppCon
       }));
       // Captures fill disks: the list that was there stays until the new one is whole.
       const file = await realpath(path).catch(() => path);
-      replaceFile(file, pktgen.configWrite({ ...config, frames }));
-      return true;
+      try {
+        replaceFile(file, pktgen.configWrite({ ...config, frames }));
+        return true;
+      } catch (error) {
+        return { error: messageOf(error) };
+      }
     },
 
     async pktgenLoadConfig() {

@@ -15,7 +15,11 @@ export function b64(bytes: Uint8Array): string {
 /** Null for a text that is no base64. */
 export function unb64(text: string): Uint8Array | null {
   try {
-    return Uint8Array.from(atob(text), (letter) => letter.charCodeAt(0));
+    const letters = atob(text);
+    const bytes = new Uint8Array(letters.length);
+    // a capture has tens of megabytes
+    for (let at = 0; at < bytes.length; at++) bytes[at] = letters.charCodeAt(at);
+    return bytes;
   } catch {
     return null;
   }

@@ -13,7 +13,7 @@ export interface GeneratorRow extends GeneratorFrame {
   readonly enabled: boolean;
   /** The gap counts from this frame's start delimiter to the next one's. */
   readonly sfd: boolean;
-  /** On the last row of a set that repeats: what is left of its cycle. */
+  /** In a set that repeats: what is left of its cycle when the row is the last one. */
   readonly loopNs?: bigint;
 }
 

@@ -50,7 +50,7 @@ export function overflowOf(frames: readonly GeneratorRow[]): string | null {
 }
 
 /** The rows with the spacing of their time stamps, the first at the stamp of the row before it. */
-function stampedAfter(
+export function stampedAfter(
   before: GeneratorRow | undefined,
   rows: readonly GeneratorRow[],
 ): readonly GeneratorRow[] {

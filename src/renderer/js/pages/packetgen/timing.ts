@@ -51,9 +51,13 @@ export const frameWords8 = ({ data }: Bytes): number =>
 export const sendable = (frames: readonly GeneratorRow[]): readonly GeneratorRow[] =>
   frames.filter(({ enabled }) => enabled);
 
+/** The frame memory that these rows take. */
+export const memoryBytes = (frames: readonly Bytes[]): number =>
+  frames.reduce((sum, frame) => sum + frameWords8(frame) * 8, 0);
+
 /** The frame memory that the rows take which are sent. */
 export const frameBytes = (frames: readonly GeneratorRow[]): number =>
-  sendable(frames).reduce((sum, frame) => sum + frameWords8(frame) * 8, 0);
+  memoryBytes(sendable(frames));
 
 /** The length of a frame on the wire, with preamble and FCS; a raw one brings its own. */
 export const wireLength = ({ data, preamble }: Bytes): number =>

@@ -48,7 +48,10 @@ export interface Column {
   readonly share?: number;
 }
 
-function addressText({ data, preamble }: GeneratorRow, end: "srcOffset" | "dstOffset"): string {
+export function addressText(
+  { data, preamble }: GeneratorRow,
+  end: "srcOffset" | "dstOffset",
+): string {
   const found = layout(data);
   const at = preamble > 0 ? 0 : found[end];
   if (at === 0) return "";
