@@ -107,7 +107,7 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
 ];
 
 /** What this build answers with one line. */
-const LATER = ["pktgen status", "selftest", "tunnel serve --a 10.0.0.5/24"];
+const LATER = ["pktgen status", "tunnel serve --a 10.0.0.5/24"];
 
 const CANNOT = /this (device|platform) has no |: Failed: |: no module$|^No Kelvane in/m;
 

@@ -1,3 +1,85 @@
-import { pending } from "./pending.ts";
+import * as memcapture from "../../core/memcapture.ts";
+import type { RunEnd, SelfTestMessage, TestEnd } from "../../core/shared/selftest.ts";
+import * as selftest from "../../main/selftest.ts";
+import { unitLine, unitRecord } from "../answers.ts";
+import { die, type Options, textOf } from "../args.ts";
+import type { Answer, Call, Commands } from "../command.ts";
+import { ending } from "../ending.ts";
+import { hold } from "../hold.ts";
+import { pick } from "../units.ts";
 
-export const commands = pending("selftest");
+async function selfTest({ opts, say }: Call): Promise<Answer> {
+  const unit = await pick(opts);
+  const names = new Map<string, string>();
+  const rounds: (Omit<TestEnd, "phase" | "ms"> & { name: string })[] = [];
+  let done: RunEnd | undefined;
+
+  const follow = (message: SelfTestMessage) => {
+    if (message.phase === "plan") {
+      for (const { id, name } of message.tests) names.set(id, name);
+      say(`${unitLine(unit)}: ${message.tests.length} rounds`);
+    } else if (message.phase === "done") {
+      done = message;
+    } else if (message.phase === "test" && message.state !== "running") {
+      const { id, state, result, skipped, error, checks, notes } = message;
+      const name = names.get(id) ?? id;
+      rounds.push({ id, name, state, result, skipped, error, checks, notes });
+      for (const line of linesOf(name, message)) say(line);
+    }
+  };
+  await runToItsEnd(await hold(unit), chosen(opts), follow);
+  // An unfinished run proves nothing, whatever it had counted.
+  if (!done || done.cancelled) return die("the self test was interrupted");
+
+  const { pass, fail, skip, ms } = done;
+  const verdict = fail > 0 ? "FAILED" : "PASSED";
+  const seconds = Math.round(ms / 1000);
+  return {
+    record: { ...unitRecord(unit), passed: pass, failed: fail, skipped: skip, ms, rounds },
+    text: [`${verdict} - ${pass} passed, ${fail} failed, ${skip} skipped in ${seconds} s`],
+    failed: fail > 0,
+  };
+}
+
+/** The tests that `--only` names; none for all. */
+const chosen = (opts: Options): string[] =>
+  (textOf(opts, "only") ?? "").split(",").flatMap((id) => id.trim() || []);
+
+/** Told to end, it still gives the unit its settings back. */
+async function runToItsEnd(
+  entry: Awaited<ReturnType<typeof hold>>,
+  only: string[],
+  follow: (message: SelfTestMessage) => void,
+): Promise<void> {
+  const stop = () => {
+    console.error("stopping: the unit gets its settings back");
+    selftest.stop(entry.device.id);
+  };
+  const stream = {
+    memStart: () => memcapture.memStart(entry),
+    memStop: () => memcapture.memStop(entry),
+    memRead: () => memcapture.memRead(entry),
+  };
+  ending.throwIfAborted();
+  ending.addEventListener("abort", stop);
+  try {
+    const answer = await selftest.start(entry, stream, follow, { only });
+    if ("error" in answer) die(answer.error);
+  } finally {
+    ending.removeEventListener("abort", stop);
+  }
+}
+
+const MARKS = { pass: "PASS", fail: "FAIL", skip: "SKIP" };
+
+function linesOf(name: string, { state, result, skipped, checks, error }: TestEnd): string[] {
+  const said = [name, result, skipped].filter(Boolean).join(" - ");
+  const failures = checks.filter(({ ok }) => !ok).map((check) => [check.name, check.detail]);
+  if (error) failures.push([error]);
+  const lines = failures.map(
+    (failure) => `${" ".repeat(10)}${failure.filter(Boolean).join(" - ")}`,
+  );
+  return [`  ${MARKS[state]}  ${said}`, ...(state === "fail" ? lines : [])];
+}
+
+export const commands: Commands = { selftest: selfTest };
