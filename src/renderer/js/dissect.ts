@@ -28,5 +28,6 @@ export {
   MIN_FRAME,
   type ResizeResult,
   resizeFrame,
+  sizeRefusal,
   withFcs,
 } from "./dissect/resize.ts";

@@ -1,6 +1,7 @@
 export {
   columnsFrom,
   DEFAULT_COLUMNS,
+  FIELD_DRAG,
   fieldColumn,
   PINNED,
   pathOf,

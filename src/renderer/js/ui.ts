@@ -34,7 +34,7 @@
  *   confirmDialog, chooseDialog, notice: a question, a choice, something to know
  *   openDialog, dialogButtons: a dialog with content of its own
  *   contextMenu: a menu at the pointer or under a button, with values and a search
- *   pagesCovered: whether one of these has the keyboard
+ *   pagesCovered, isTyping: whether one of these has the keyboard, or a box
  *
  * Figures and memory
  *   portSpeed, portDuplex, portRateBps, bitsText, shortModel, unitName: a unit in words
@@ -72,7 +72,7 @@ export {
   statCard,
   subtitle,
 } from "./ui/cards.ts";
-export { swallowNextClick } from "./ui/closingclick.ts";
+export { isTyping, swallowNextClick } from "./ui/closingclick.ts";
 export {
   help,
   type Option,

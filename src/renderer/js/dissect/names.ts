@@ -254,10 +254,24 @@ export function abbrOf({ key, name }: FrameNode): string {
   return ABBR.get(baseKey(key)) ?? (bracket < 0 ? name : name.slice(0, bracket));
 }
 
+interface HeadingPart {
+  readonly key: string;
+  readonly name: string;
+  readonly value: string | null;
+}
+
 /** A layer's heading: its name and the values it repeats, as `textOf` shows them. */
-export function headingOf(
-  { name, sum, children }: FrameNode,
-  textOf: (child: FrameNode) => string | null = (child) => child.value,
+export function headingOf<Child extends HeadingPart>(
+  {
+    name,
+    sum,
+    children,
+  }: {
+    readonly name: string;
+    readonly sum: readonly string[];
+    readonly children: readonly Child[];
+  },
+  textOf: (child: Child) => string | null = ({ value }) => value,
 ): string {
   let heading = name;
   for (const key of sum) {

@@ -4,7 +4,7 @@ import { fixChecksums } from "./fix.ts";
 import { dissect } from "./frame.ts";
 import { growLengths, lenWrite } from "./lengths.ts";
 import { baseKey } from "./names.ts";
-import type { FrameNode } from "./nodes.ts";
+import type { FrameNode, Refusal } from "./nodes.ts";
 import { preLen, type Raw, TRAILER, trailerFinal } from "./raw.ts";
 
 /** The longest frame, without preamble and FCS, that an edit may leave. */
@@ -15,6 +15,18 @@ export const MIN_FRAME = 10;
 /** Below this a frame can only be sent raw. */
 const SHORTEST_SENT = 60;
 const RUNT_PREAMBLE = [0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0xd5];
+
+/** Why an edit may not change a frame's size like that. */
+export function sizeRefusal(from: number, to: number, raw: Raw): Refusal | null {
+  const around = preLen(raw) > 0 ? preLen(raw) + TRAILER : 0;
+  const least = around > 0 ? around + MIN_FRAME : SHORTEST_SENT;
+  if (to < from && to < least) {
+    return { error: "A frame cannot be shorter than {n} bytes", n: least };
+  }
+  return to > from && to > MAX_FRAME + around
+    ? { error: "A frame cannot be longer than {n} bytes", n: MAX_FRAME }
+    : null;
+}
 
 /**
  * Where a header keeps the length of what it carries, the bytes before that count starts, and the

@@ -18,6 +18,9 @@ export const PINNED: readonly string[] = ["fcs", "gap", "sfd", "gapmax"];
 
 const BUILTIN: ReadonlySet<string> = new Set([...DEFAULT_COLUMNS, "ipid", "seq"]);
 
+/** What a field dragged into the table is called: JSON with its path. */
+export const FIELD_DRAG = "application/x-pv-field";
+
 /** The column of a dissected field, by the field's path. */
 export const fieldColumn = (path: string): string => `f:${path}`;
 

@@ -1,7 +1,7 @@
 import { sitesOf } from "../dissect/fix.ts";
 import type { FrameNode, Refusal } from "../dissect/nodes.ts";
-import { preLen, type Raw, TRAILER } from "../dissect/raw.ts";
-import { dissect, fillFrame, growLengths, MAX_FRAME } from "../dissect.ts";
+import type { Raw } from "../dissect/raw.ts";
+import { dissect, fillFrame, growLengths, sizeRefusal } from "../dissect.ts";
 import { writeField } from "./field.ts";
 
 /** A frame after an edit, and where checksums must stay as they are (`fixChecksums`). */
@@ -11,10 +11,10 @@ export interface Retyped {
 }
 
 /**
- * What reads as a checksum since an edit and did not before: the user typed what follows, not the
- * bytes that stand there.
+ * What reads as a checksum since an edit and did not before: the user typed what leads there, not the
+ * bytes that stand there. The edit ended at `end`, and moved what follows by `delta`.
  */
-function newSums(
+export function newSums(
   before: readonly FrameNode[],
   after: readonly FrameNode[],
   end: number,
@@ -48,11 +48,11 @@ export function retype(
     if ("error" in grown) {
       return grown;
     }
-    const around = preLen(raw) > 0 ? preLen(raw) + TRAILER : 0;
-    if (data.length > MAX_FRAME + around) {
-      return { error: "A frame cannot be longer than {n} bytes", n: MAX_FRAME };
-    }
     data = fillFrame(data, raw);
+    const refusal = sizeRefusal(frame.length, data.length, raw);
+    if (refusal) {
+      return refusal;
+    }
   }
   const typed = ed?.sum ? [start, start + 1] : [];
   const unread = newSums(layers, dissect(data, { raw }), start + len, delta);

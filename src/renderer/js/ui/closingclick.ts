@@ -24,6 +24,9 @@ export function editingAtDown(): boolean {
   return editing;
 }
 
+/** Whether the keyboard is in a box, which has an undo and a clipboard of its own. */
+export const isTyping = (): boolean => !!document.activeElement?.matches(TYPING);
+
 function textOf(field: HTMLElement): string {
   return "value" in field ? String(field.value) : (field.textContent ?? "");
 }

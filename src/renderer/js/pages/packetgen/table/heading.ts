@@ -1,15 +1,21 @@
 /** A heading of the frame table: dragged elsewhere, removed, and what fields are dropped on. */
 
-import { DEFAULT_COLUMNS, fieldColumn, PINNED, pathOf, placeColumn } from "../../../fieldcols.ts";
+import {
+  DEFAULT_COLUMNS,
+  FIELD_DRAG,
+  fieldColumn,
+  PINNED,
+  pathOf,
+  placeColumn,
+} from "../../../fieldcols.ts";
 import { t } from "../../../i18n.ts";
 import { contextMenu, el } from "../../../ui.ts";
 import type { PacketGen } from "../parts.ts";
 import type { Column } from "./columns.ts";
 import { headingOf } from "./widths.ts";
 
-/** What a drag carries: a column's key, or a field of PACKET VIEW. */
+/** What a drag carries, if it is no field of PACKET VIEW: a column's key. */
 const COLUMN = "application/x-pg-col";
-const FIELD = "application/x-pv-field";
 
 const DRAG_TIP = "Drag to move the column; drag a field from PACKET VIEW here to add one";
 const MODIFIER_TIP =
@@ -20,7 +26,7 @@ function columnIn({ dataTransfer }: DragEvent): string | null {
   const key = dataTransfer?.getData(COLUMN);
   if (key) return key;
   try {
-    const { path } = JSON.parse(dataTransfer?.getData(FIELD) ?? "");
+    const { path } = JSON.parse(dataTransfer?.getData(FIELD_DRAG) ?? "");
     return typeof path === "string" && path !== "" ? fieldColumn(path) : null;
   } catch {
     return null;
@@ -28,7 +34,7 @@ function columnIn({ dataTransfer }: DragEvent): string | null {
 }
 
 const bringsOne = ({ dataTransfer }: DragEvent) =>
-  !!dataTransfer?.types.some((type) => type === COLUMN || type === FIELD);
+  !!dataTransfer?.types.some((type) => type === COLUMN || type === FIELD_DRAG);
 
 export function createHeading(
   { state }: Pick<PacketGen, "state">,

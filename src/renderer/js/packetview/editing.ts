@@ -1,0 +1,114 @@
+/** The frames as the view's edits leave them, until the caller shows it his own again. */
+
+import { fixChecksums, trailerFinal } from "../dissect.ts";
+import { t } from "../i18n.ts";
+import { readStored, writeStored } from "../storage.ts";
+import { el, type MessageLine, messageLine, setTip, switchInput, toggle } from "../ui.ts";
+import type { Edit } from "./edits.ts";
+import type { ShownFrame } from "./frames.ts";
+
+/** `hex` is one typed digit: for the user, a run of them is one edit. */
+export type EditKind = "field" | "hex" | "insert" | "delete" | "header";
+
+export interface EditedFrame {
+  /** Its place among the frames that the view was given. */
+  readonly i: number;
+  readonly bytes: Uint8Array;
+}
+
+/** What the user wants to see of an edit: paths of a field to type, and of a layer to open. */
+export type Next = Pick<Edit, "focus" | "open">;
+
+export interface Editing {
+  /** Replaced by each edit and by each show: who waited for something sees by that what is new. */
+  readonly frames: readonly ShownFrame[];
+  show(frames: readonly ShownFrame[]): void;
+  /** Puts an edit into force, or says why there is none. Answers whether it was taken. */
+  take(edit: Edit | string, kind: EditKind): boolean;
+  /** What the last edit wants to be seen; asked once. */
+  takeNext(): Next;
+  keepChecksums(): boolean;
+  /** Says why an edit was not taken. */
+  readonly message: MessageLine;
+  readonly controls: HTMLElement;
+}
+
+const KEEP_KEY = "kv.pv.keepChecksums";
+const KEEP_TIP =
+  "After every edit in the tree or the bytes, write again every checksum the dissection can check - IPv4 headers, TCP, UDP, ICMP, ICMPv6, the inner ones of a tunnel, the FCS of a raw frame. A checksum you typed yourself stays as typed.";
+
+export function createEditing(
+  onEdit: (edited: readonly EditedFrame[], kind: EditKind) => void,
+): Editing {
+  const message = messageLine();
+  let frames: readonly ShownFrame[] = [];
+  let next: Next = {};
+
+  const keep = toggle("Keep checksums correct", readStored(KEEP_KEY) !== "0", (on) =>
+    writeStored(KEEP_KEY, on ? "1" : "0"),
+  );
+  setTip(keep, t(KEEP_TIP));
+  const keepChecksums = () => switchInput(keep).checked;
+
+  const fixed = (frame: ShownFrame, data: Uint8Array, kept: readonly number[] = []) => {
+    const { raw, prior, bytes } = frame;
+    return fixChecksums(data, { raw, prior, final: trailerFinal(bytes, frame), keep: kept });
+  };
+
+  function take(edit: Edit | string, kind: EditKind): boolean {
+    if (typeof edit === "string") {
+      message.say(edit, "bad");
+      return false;
+    }
+    if (edit.changes.length === 0) return false;
+    message.say("");
+    const edited = [...frames];
+    for (const { place, data, keep: kept } of edit.changes) {
+      const frame = frames[place] as ShownFrame;
+      edited[place] = { ...frame, bytes: keepChecksums() ? fixed(frame, data, kept) : data };
+    }
+    frames = edited;
+    next = edit;
+    onEdit(
+      edit.changes.map(({ place }) => edited[place] as ShownFrame),
+      kind,
+    );
+    return true;
+  }
+
+  const fixAll = () =>
+    take(
+      { changes: frames.map((frame, place) => ({ place, data: fixed(frame, frame.bytes) })) },
+      "field",
+    );
+  const controls = el(
+    "div",
+    { class: "packet-controls", hidden: true },
+    keep,
+    el("button", {
+      type: "button",
+      text: "Fix checksums",
+      title: "Write every checksum of the shown frames again now",
+      onclick: fixAll,
+    }),
+  );
+
+  return {
+    get frames() {
+      return frames;
+    },
+    show(given) {
+      frames = given;
+      controls.hidden = given.length === 0;
+    },
+    take,
+    takeNext() {
+      const taken = next;
+      next = {};
+      return taken;
+    },
+    keepChecksums,
+    message,
+    controls,
+  };
+}
