@@ -4,8 +4,8 @@
  */
 
 import { t } from "../i18n.ts";
-import { arrange } from "./arrange.ts";
 import { el } from "./element.ts";
+import { linesInSight } from "./linesinsight.ts";
 
 export interface LongColumn {
   readonly label: string;
@@ -35,17 +35,11 @@ export interface LongTable<Row> {
   clearSelection(): void;
 }
 
-/** As high as the style sheet makes a line. */
-const LINE = 28;
-/** Drawn above and below the lines in sight, for a quick scroll to find. */
-const AHEAD = 10;
-
 let tables = 0;
 
 export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
   const { columns, label, cells, onSelect, onOpen } = options;
   const id = `long-table-${++tables}`;
-  const lines = new Map<number, HTMLTableRowElement>();
   const selection = new Set<number>();
   let rows: readonly Row[] = [];
   /** The row that the keyboard is on; -1 before it came to the table. */
@@ -65,7 +59,6 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
       role: "grid",
       "aria-label": t(label),
       "aria-multiselectable": "true",
-      onscroll: draw,
       onkeydown: onKey,
     },
     el(
@@ -75,16 +68,14 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
       body,
     ),
   );
-  new ResizeObserver(draw).observe(root);
-
-  function makeLine(place: number, row: Row): HTMLTableRowElement {
-    return el(
+  const sight = linesInSight(root, body, (place) => {
+    const row = rows[place] as Row;
+    const line = el(
       "tr",
       {
         id: `${id}-${place}`,
         role: "row",
         "aria-rowindex": place + 2, // the headings are the first
-        style: `top: ${place * LINE}px`,
         onclick: (event) => pick(place, event),
         ondblclick: () => onOpen?.(row, place),
       },
@@ -92,30 +83,19 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
         el("td", { class: num(column), role: "gridcell" }, text),
       ),
     );
-  }
+    markLine(place, line);
+    return { root: line };
+  });
 
-  function draw(): void {
-    const top = Math.floor(root.scrollTop / LINE);
-    const first = Math.max(0, top - AHEAD);
-    const last = top + Math.ceil(root.clientHeight / LINE) + AHEAD;
-    for (const place of lines.keys()) if (place < first || place >= last) lines.delete(place);
-    const drawn = rows.slice(first, last).map((row, below) => {
-      const place = first + below;
-      const line = lines.get(place) ?? makeLine(place, row);
-      lines.set(place, line);
-      return line;
-    });
-    arrange(body, drawn);
-    mark();
+  function markLine(place: number, line: HTMLElement): void {
+    line.classList.toggle("sel", selection.has(place));
+    line.classList.toggle("cursor", place === cursor);
+    line.ariaSelected = String(selection.has(place));
   }
 
   function mark(): void {
-    for (const [place, line] of lines) {
-      line.classList.toggle("sel", selection.has(place));
-      line.classList.toggle("cursor", place === cursor);
-      line.ariaSelected = String(selection.has(place));
-    }
-    if (lines.has(cursor)) root.setAttribute("aria-activedescendant", `${id}-${cursor}`);
+    for (const [place, line] of sight.lines) markLine(place, line.root);
+    if (cursor >= 0) root.setAttribute("aria-activedescendant", `${id}-${cursor}`);
     else root.removeAttribute("aria-activedescendant");
   }
 
@@ -140,36 +120,15 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
     selected();
   }
 
-  /** Where a key leads from the row that the keyboard is on. */
-  function destination(key: string): number | null {
-    const page = Math.max(1, Math.floor(root.clientHeight / LINE) - 2);
-    const steps: Readonly<Record<string, number>> = {
-      ArrowDown: 1,
-      ArrowUp: -1,
-      PageDown: page,
-      PageUp: -page,
-      Home: -rows.length,
-      End: rows.length,
-    };
-    const step = steps[key];
-    return step === undefined ? null : Math.max(0, Math.min(cursor + step, rows.length - 1));
-  }
-
-  function reveal(place: number): void {
-    const room = root.clientHeight - LINE; // under the headings
-    const top = place * LINE;
-    root.scrollTop = Math.max(top + LINE - room, Math.min(root.scrollTop, top));
-    draw();
-  }
-
   function onKey(event: KeyboardEvent): void {
     if (rows.length === 0) return;
-    const to = destination(event.key);
+    const to = sight.destination(event.key, cursor);
     const row = rows[cursor];
     if (to !== null) {
       cursor = to;
-      reveal(to);
-      if (!event.ctrlKey) pick(to, event);
+      sight.reveal(to);
+      if (event.ctrlKey) mark();
+      else pick(to, event);
     } else if (event.key === " ") {
       pick(Math.max(0, cursor), { ctrlKey: true });
     } else if (event.key === "a" && (event.ctrlKey || event.metaKey)) {
@@ -189,12 +148,12 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
     setRows(given) {
       rows = given;
       cursor = -1;
-      lines.clear();
       selection.clear();
-      body.style.height = `${rows.length * LINE}px`;
       root.ariaRowCount = String(rows.length + 1);
       root.scrollTop = 0;
-      draw();
+      sight.clear();
+      sight.show(rows.length);
+      mark();
       onSelect?.(selection);
     },
     clearSelection() {

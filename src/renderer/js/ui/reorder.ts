@@ -4,9 +4,14 @@ type Move = (from: number, before: number) => void;
 
 /**
  * Rows made with `draggable` go before the row that they are dropped on, and with Alt and an arrow
- * key one place up or down. Places are counted from 0, as they were before the move.
+ * key one place up or down. Places are counted from 0, as they were before the move; `placeOf` tells
+ * them where not every row of the list is drawn.
  */
-export function reorderRows(body: HTMLTableSectionElement, onMove: Move): void {
+export function reorderRows(
+  body: HTMLTableSectionElement,
+  onMove: Move,
+  placeOf = (row: HTMLTableRowElement) => row.sectionRowIndex,
+): void {
   let dragged: HTMLTableRowElement | null = null;
   let target: HTMLTableRowElement | null = null;
 
@@ -17,6 +22,7 @@ export function reorderRows(body: HTMLTableSectionElement, onMove: Move): void {
     target?.classList.add("drop-before");
   };
   const end = () => {
+    dragged?.classList.remove("dragged");
     dragged = null;
     aimAt(null);
   };
@@ -24,6 +30,7 @@ export function reorderRows(body: HTMLTableSectionElement, onMove: Move): void {
   body.addEventListener("dragstart", (event) => {
     if (!(event.target instanceof HTMLTableRowElement)) return;
     dragged = event.target;
+    dragged.classList.add("dragged");
     if (event.dataTransfer) event.dataTransfer.effectAllowed = "move";
   });
   body.addEventListener("dragover", (event) => {
@@ -38,9 +45,9 @@ export function reorderRows(body: HTMLTableSectionElement, onMove: Move): void {
   body.addEventListener("drop", (event) => {
     if (!dragged) return;
     event.preventDefault();
-    const [from, before] = [dragged.sectionRowIndex, target?.sectionRowIndex];
+    const [from, before] = [placeOf(dragged), target && placeOf(target)];
     end();
-    if (before !== undefined) onMove(from, before);
+    if (before !== null) onMove(from, before);
   });
   body.addEventListener("dragend", end);
 

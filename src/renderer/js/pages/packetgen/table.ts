@@ -1,20 +1,17 @@
-/**
- * The frame table: a line for each row, written where the row changed. Each line is a grid of its
- * own, which the browser lays out only while it is in sight: 255 of them take no longer than the few
- * that are seen.
- */
+/** The frame table: its headings, and a line for each row that is in sight. */
 
 import { t } from "../../i18n.ts";
+import { linesInSight } from "../../ui/linesinsight.ts";
 import { el, reorderRows, subtitle } from "../../ui.ts";
 import type { PacketGen } from "./parts.ts";
 import type { PacketGenState } from "./records.ts";
 import { moveRow } from "./rows.ts";
 import { takeClicks } from "./table/clicks.ts";
 import { type Column, columnsOf } from "./table/columns.ts";
-import { createCursor } from "./table/cursor.ts";
+import { createCursor, type Grid } from "./table/cursor.ts";
 import { createHeading } from "./table/heading.ts";
 import { takeKeys } from "./table/keys.ts";
-import { createLine, type Line } from "./table/line.ts";
+import { createLine, placeOf } from "./table/line.ts";
 import { tracksOf } from "./table/widths.ts";
 
 const HINT =
@@ -26,6 +23,9 @@ const SHARED = ["route", "gapMode", "gap", "speedCur"] as const;
 const sameColumns = (some: readonly Column[], others: readonly Column[]) =>
   some.length === others.length &&
   some.every(({ key, label }, at) => key === others[at]?.key && label === others[at]?.label);
+
+const sameRows = (some: ReadonlySet<number>, others: ReadonlySet<number>) =>
+  some.size === others.size && [...some].every((place) => others.has(place));
 
 /** Answers what scrolls, and has the focus while the keyboard is in the table. */
 export function createTable(page: PacketGen): HTMLElement {
@@ -43,7 +43,7 @@ export function createTable(page: PacketGen): HTMLElement {
   const holder = el(
     "div",
     {
-      class: "scroll frames",
+      class: "scroll long frames",
       tabindex: 0,
       role: "grid",
       "aria-label": t("GENERATOR LIST"),
@@ -54,61 +54,45 @@ export function createTable(page: PacketGen): HTMLElement {
     empty,
   );
   let columns: readonly Column[] = [];
-  let lines: Line[] = [];
 
-  function drawColumns(wanted: readonly Column[]): void {
-    const focused = [...headings.cells].indexOf(document.activeElement as HTMLTableCellElement);
-    const key = columns[focused]?.key;
+  const sight = linesInSight(holder, body, (place) => {
+    const line = createLine(page, columns, place);
+    line.draw(state.now, true);
+    cursor.mark(place, line.root);
+    return line;
+  });
+  const grid: Grid = { holder, headings, body, sight, columns: () => columns };
+  const cursor = createCursor(page, grid);
+
+  function drawColumns(now: PacketGenState): void {
+    const wanted = columnsOf(now);
+    const { tracks, least } = tracksOf(wanted, now.frames);
+    holder.style.setProperty("--columns", tracks);
+    table.style.width = `max(100%, ${least}px)`;
+    if (sameColumns(columns, wanted)) return;
+    const focused = columns[[...headings.cells].findIndex((each) => each.matches(":focus"))];
     columns = wanted;
-    lines = [];
-    body.replaceChildren();
     headings.replaceChildren(...columns.map((column) => createHeading(page, column)));
-    if (key) headings.cells[columns.findIndex((column) => column.key === key)]?.focus();
-  }
-
-  /** Answers whether any line was written. */
-  function drawLines(now: PacketGenState, all: boolean): boolean {
-    const { frames } = now;
-    for (const line of lines.splice(frames.length)) line.root.remove();
-    while (lines.length < frames.length) {
-      const line = createLine(page, columns, lines.length);
-      lines.push(line);
-      body.append(line.root);
-    }
-    let written = 0;
-    for (const [place, row] of frames.entries()) {
-      const line = lines[place];
-      if (!line || (line.row === row && !all)) continue;
-      line.draw(row, now);
-      written += 1;
-    }
-    return written > 0;
-  }
-
-  function drawWidths(): void {
-    const longest = columns.map(({ text }, at) =>
-      lines.reduce((most, { cells }) => {
-        const shown = text ? (cells[at]?.textContent ?? "") : "";
-        return shown.length > most.length ? shown : most;
-      }, ""),
-    );
-    const { tracks, least } = tracksOf(columns, longest);
-    table.style.setProperty("--columns", tracks);
-    table.style.minWidth = `${least}px`;
+    if (focused) headings.cells[columns.findIndex(({ key }) => key === focused.key)]?.focus();
+    sight.clear();
   }
 
   state.onChange((now, drawn) => {
-    const wanted = columnsOf(now);
-    const rebuilt = !sameColumns(columns, wanted);
-    if (rebuilt) drawColumns(wanted);
-    const written = drawLines(now, !drawn || SHARED.some((name) => now[name] !== drawn[name]));
-    if (rebuilt || written) drawWidths();
-    table.hidden = hint.hidden = lines.length === 0;
-    empty.hidden = lines.length > 0;
+    const { frames, columns, expert } = now;
+    const isOther = frames !== drawn?.frames || columns !== drawn.columns;
+    if (isOther || expert !== drawn.expert) drawColumns(now);
+    const all = !drawn || SHARED.some((name) => now[name] !== drawn[name]);
+    for (const line of sight.lines.values()) line.draw(now, all);
+    sight.show(frames.length);
+    cursor.draw();
+    // rows that came in, or came back
+    const others = drawn && frames !== drawn.frames && !sameRows(now.sel, drawn.sel);
+    if (others && now.anchor >= 0) sight.reveal(now.anchor);
+    holder.ariaRowCount = String(frames.length + 1);
+    table.hidden = hint.hidden = frames.length === 0;
+    empty.hidden = frames.length > 0;
   });
-  reorderRows(body, (from, before) => state.change(moveRow(state.now, from, before)));
-  const grid = { holder, headings, body, columns: () => columns };
-  const cursor = createCursor(page, grid);
+  reorderRows(body, (from, before) => state.change(moveRow(state.now, from, before)), placeOf);
   takeClicks(page, grid, cursor);
   takeKeys(page, grid, cursor);
   return holder;

@@ -5,7 +5,7 @@
 
 import { MAX_GAP_WORDS } from "../../../../core/shared/generatorframe.ts";
 import { frameCost, GIGABIT_WORDS, WORD_NS } from "../../../../core/shared/pacing.ts";
-import { parseNum } from "../../locale.ts";
+import { OS_LOCALE, parseNum } from "../../locale.ts";
 import type { PortIndex } from "../../ui.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
 
@@ -19,9 +19,11 @@ export const usToWords = (us: number): number =>
 
 export const wordsToUs = (words: number): number => (words * WORD_NS) / 1000;
 
+/** Made once: the frame table writes hundreds of gaps at a time. */
+const GAP_FORMAT = new Intl.NumberFormat(OS_LOCALE, { maximumFractionDigits: 4 });
+
 /** A gap as its boxes show it, in µs. */
-export const fmtUs = (words: number): string =>
-  wordsToUs(words).toLocaleString(undefined, { maximumFractionDigits: 4 });
+export const fmtUs = (words: number): string => GAP_FORMAT.format(wordsToUs(words));
 
 export const GAP_TIP = "In µs, or type a unit after the number: ns, µs, ms, s";
 

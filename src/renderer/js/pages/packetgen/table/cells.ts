@@ -45,17 +45,13 @@ const PORTS = [
   [0, "A"],
   [1, "B"],
 ] as const;
-const ONE_PORT = 'Set Output to "Per packet" to route each frame';
-
 function portChoice(change: Change): Control {
   const input = select(PORTS, 0, (port) => change(() => ({ port: Number(port) })));
   return {
     control: input,
     input,
-    draw(row, now) {
-      input.value = String(portOf(now, row));
-      input.disabled = now.route !== 4;
-      setTip(input, input.disabled ? t(ONE_PORT) : "");
+    draw: ({ port }) => {
+      input.value = String(port);
     },
   };
 }
@@ -107,15 +103,14 @@ function gapBox(
       const [gap, tip] = show(row, now);
       if (gap !== shown) input.value = gap;
       shown = gap;
-      input.disabled = now.gapMode === FIXED_GAP;
       setTip(input, tip);
     },
   };
 }
 
 /** The gap that a row goes out with, in words. */
-export const gapOf = (now: PacketGenState, { gapWords }: GeneratorRow) =>
-  (now.gapMode === FIXED_GAP ? 0 : gapWords) || now.gap;
+export const gapOf = ({ gapMode, gap }: PacketGenState, { gapWords }: GeneratorRow) =>
+  (gapMode === FIXED_GAP ? 0 : gapWords) || gap;
 
 function gapTip(row: GeneratorRow, now: PacketGenState): string {
   if (!row.sfd) return t(GAP_TIP);
@@ -135,13 +130,12 @@ const ownGap = (change: Change) =>
 const MAX_TIP =
   "Above the gap, the idle time after this frame is drawn at random\nbetween the gap and this value for every frame sent. Empty: fixed gap.";
 
+const mostText = ({ gapMaxWords }: GeneratorRow) => (gapMaxWords > 0 ? fmtUs(gapMaxWords) : "");
+
 function mostGap(change: Change): Control {
   const made = gapBox(
     (gapMaxWords) => change(() => ({ gapMaxWords })),
-    ({ gapMaxWords }) => [
-      gapMaxWords > 0 ? fmtUs(gapMaxWords) : "",
-      `${t(MAX_TIP)}\n${t(GAP_TIP)}`,
-    ],
+    (row) => [mostText(row), `${t(MAX_TIP)}\n${t(GAP_TIP)}`],
   );
   made.input.setAttribute("placeholder", t("fixed"));
   return made;
@@ -156,25 +150,52 @@ const CONTROLS: Readonly<Record<string, (change: Change) => Control>> = {
   gapmax: mostGap,
 };
 
+const ONE_PORT = 'Set Output to "Per packet" to route each frame';
+
+/** What stands in place of a control while the whole list is set by one; null while it is not. */
+function plainText(key: string, row: GeneratorRow, now: PacketGenState): string | null {
+  if (key === "port" && now.route !== 4) return portOf(now, row) === 1 ? "B" : "A";
+  if (now.gapMode !== FIXED_GAP) return null;
+  return key === "gap" ? fmtUs(now.gap) : key === "gapmax" ? mostText(row) : null;
+}
+
+function controlCell({ key, label }: Column, root: HTMLTableCellElement, change: Change): Draw {
+  let made: Control | undefined;
+  return (row, now) => {
+    const plain = plainText(key, row, now);
+    if (key === "port") setTip(root, plain === null ? "" : t(ONE_PORT));
+    if (plain !== null) {
+      setText(root, plain);
+      return;
+    }
+    if (!made) {
+      made = CONTROLS[key]?.(change) as Control;
+      made.input.ariaLabel = t(label);
+    }
+    if (root.firstChild !== made.control) root.replaceChildren(made.control);
+    made.draw(row, now);
+  };
+}
+
+function textCell({ text, modified }: Column, root: HTMLTableCellElement, place: number): Draw {
+  const lap = el("span", { class: "lap" });
+  return (row) => {
+    const shown = text?.(row, place) ?? "";
+    const step = modified && shown ? row[modified.mode] : 0;
+    if (step === 0) {
+      setText(root, shown);
+    } else {
+      setText(lap, t(LAPS[step] ?? ""));
+      root.replaceChildren(shown, lap);
+    }
+  };
+}
+
 export function createCell(column: Column, place: number, change: Change): Cell {
   const root = el("td", { class: column.align, role: "gridcell" });
-  const made = CONTROLS[column.key]?.(change);
-  if (made) {
-    made.input.ariaLabel = t(column.label);
-    made.input.tabIndex = -1;
-    root.append(made.control);
-    return { root, draw: made.draw };
-  }
-  const { text, modified } = column;
-  const words = el("span");
-  const lap = modified && el("span", { class: "lap" });
-  root.append(words, lap ?? "");
+  const isControl = column.key in CONTROLS;
   return {
     root,
-    draw(row) {
-      const shown = text?.(row, place) ?? "";
-      setText(words, shown);
-      if (lap) setText(lap, shown && t(LAPS[row[modified.mode]] ?? ""));
-    },
+    draw: isControl ? controlCell(column, root, change) : textCell(column, root, place),
   };
 }

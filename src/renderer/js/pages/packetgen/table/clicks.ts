@@ -6,6 +6,7 @@ import { openCellMenu } from "../cellmenu.ts";
 import type { PacketGen } from "../parts.ts";
 import type { Selection } from "../records.ts";
 import type { CellCursor, Grid } from "./cursor.ts";
+import { placeOf } from "./line.ts";
 
 export function takeClicks(
   page: PacketGen,
@@ -21,15 +22,15 @@ export function takeClicks(
     const cell = target instanceof Element ? target.closest("td") : null;
     const column = cell && columns()[cell.cellIndex];
     const line = cell?.parentElement;
-    return column && line instanceof HTMLTableRowElement
-      ? { cell, column, place: line.sectionRowIndex }
-      : null;
+    return column && line ? { cell, column, place: placeOf(line) } : null;
   }
 
+  const onControl = ({ target }: Event) => target instanceof Element && target.closest(CONTROLS);
+
   body.addEventListener("click", (event) => {
-    const { target, ctrlKey, shiftKey, detail } = event;
+    const { ctrlKey, shiftKey, detail } = event;
     const found = hit(event);
-    if (!found || (target instanceof Element && target.closest(CONTROLS))) return;
+    if (!found || onControl(event)) return;
     if (detail > 1 && !ctrlKey && !shiftKey) return; // the other half of a double click
     holder.focus({ preventScroll: true });
     cursor.aim(found.cell.cellIndex);
@@ -42,7 +43,7 @@ export function takeClicks(
 
   body.addEventListener("dblclick", (event) => {
     const found = hit(event);
-    if (!found?.column.text || event.ctrlKey || event.shiftKey) return;
+    if (!found || onControl(event) || event.ctrlKey || event.shiftKey) return;
     // for all rows that were selected when it began
     if (before.sel.has(found.place)) state.change({ sel: before.sel, anchor: before.anchor });
     openCellMenu(page, found.place, found.column, found.cell);

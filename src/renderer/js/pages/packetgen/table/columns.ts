@@ -18,6 +18,7 @@ import {
   type ModifierLayout,
   tcpSeqText,
 } from "../../../frameedit.ts";
+import { OS_LOCALE } from "../../../locale.ts";
 import type { GeneratorRow, PacketGenState } from "../records.ts";
 
 /** What the unit changes in an address or a port from lap to lap, and where it stands in a frame. */
@@ -41,9 +42,8 @@ export interface Column {
   /** What the box is called in which the value is typed, and how wide it is. */
   readonly box?: string;
   readonly modified?: Modified;
-  /** Shows as many letters at least, and at most; what is longer is cut. */
-  readonly least?: number;
-  readonly most?: number;
+  /** How many letters have room in it, whatever the window's width; what is longer may be cut. */
+  readonly letters?: number | ((frames: readonly GeneratorRow[]) => number);
   /** The share of the width that the others leave. */
   readonly share?: number;
 }
@@ -66,20 +66,27 @@ function portText({ data, preamble }: GeneratorRow, end: "sportOffset" | "dportO
   return at === 0 ? "" : String(be16(data, at));
 }
 
+/** The longest IPv4 address, with what the unit makes of it from lap to lap. */
+const ADDRESS = 18;
+
 const address = (end: "src" | "dst") =>
   ({
     text: (row: GeneratorRow) => addressText(row, `${end}Offset`),
     modified: { mode: `${end}Mode`, offset: `${end}Offset` },
-    least: 16,
+    letters: (frames: readonly GeneratorRow[]) =>
+      Math.max(...frames.map((row) => addressText(row, `${end}Offset`).length), ADDRESS),
     share: 30,
   }) as const;
 
 const port = (end: "sport" | "dport") =>
   ({
     align: "num",
+    letters: 9,
     text: (row: GeneratorRow) => portText(row, `${end}Offset`),
     modified: { mode: `${end}Mode`, offset: `${end}Offset` },
   }) as const;
+
+const SIZE_FORMAT = new Intl.NumberFormat(OS_LOCALE);
 
 const OWN: readonly Column[] = [
   { key: "on", label: "Send", align: "mid", word: "send setting", value: (row) => row.enabled },
@@ -88,6 +95,7 @@ const OWN: readonly Column[] = [
     label: "#",
     align: "mid",
     word: "row",
+    letters: 3,
     text: (_, place) => String(place + 1),
     value: (row) => row,
   },
@@ -97,7 +105,8 @@ const OWN: readonly Column[] = [
     label: "Bytes",
     align: "num",
     word: "size",
-    text: ({ data }) => data.length.toLocaleString(),
+    letters: 6,
+    text: ({ data }) => SIZE_FORMAT.format(data.length),
     box: "Frame size",
   },
   { key: "src", label: "Src IP", word: "source address", ...address("src"), box: "Source address" },
@@ -121,7 +130,7 @@ const OWN: readonly Column[] = [
     label: "Type",
     word: "type",
     text: ({ data, preamble }) => chainText(data, preamble),
-    most: 34,
+    letters: 34,
     share: 40,
   },
   {
@@ -129,6 +138,7 @@ const OWN: readonly Column[] = [
     label: "IP-ID",
     align: "num",
     word: "IP-ID",
+    letters: 5,
     text: ({ data, preamble }) => (preamble > 0 ? "" : ipIdText(data)),
     box: "IP-ID",
   },
@@ -137,6 +147,7 @@ const OWN: readonly Column[] = [
     label: "TCP seq",
     align: "num",
     word: "sequence number",
+    letters: 10,
     text: ({ data, preamble }) => (preamble > 0 ? "" : tcpSeqText(data)),
     box: "TCP seq",
   },
@@ -167,7 +178,7 @@ function columnOfField(frames: readonly GeneratorRow[], path: string): Column {
     word: label,
     text: (row) => value(row) || "—",
     value,
-    most: 22,
+    letters: 18,
   };
 }
 

@@ -1,7 +1,9 @@
 /** The marks on the frame table: which rows are selected, and which cell the keyboard is on. */
 
+import type { LinesInSight } from "../../../ui/linesinsight.ts";
 import type { PacketGen } from "../parts.ts";
 import type { Column } from "./columns.ts";
+import { type Line, placeOf } from "./line.ts";
 
 /** The table as its marks, its clicks and its keys need it. */
 export interface Grid {
@@ -9,28 +11,30 @@ export interface Grid {
   readonly holder: HTMLElement;
   readonly headings: HTMLTableRowElement;
   readonly body: HTMLTableSectionElement;
-  readonly columns: () => readonly Column[];
+  readonly sight: LinesInSight<Line>;
+  columns(): readonly Column[];
 }
 
 export interface CellCursor {
-  /** The cell that the keyboard is on; null while it is on no row. */
-  readonly cell: HTMLElement | null;
-  /** Its column's place. */
+  /** The place of the column that the keyboard is on. */
   readonly at: number;
-  /** Puts it into another column. */
+  /** Puts the keyboard into another column. */
   aim(at: number): void;
+  /** The cell that the keyboard is on, scrolled into sight; null while it is on no row. */
+  reveal(): HTMLElement | null;
+  mark(place: number, line: HTMLTableRowElement): void;
+  draw(): void;
 }
 
 let cursors = 0;
 
-/** Created after the table's own drawing, which makes the rows. */
 export function createCursor({ state }: Pick<PacketGen, "state">, grid: Grid): CellCursor {
-  const { holder, headings, body, columns } = grid;
+  const { holder, headings, body, sight, columns } = grid;
   const id = `frame-cell-${++cursors}`;
   let key = "src";
-  let cell: HTMLElement | null = null;
   /** The row whose controls Tab stops at: those of 255 would be a long way through the page. */
-  let stop: Element | null = null;
+  let stop = 0;
+  let last = -1;
 
   const place = () =>
     Math.max(
@@ -38,48 +42,40 @@ export function createCursor({ state }: Pick<PacketGen, "state">, grid: Grid): C
       columns().findIndex((column) => column.key === key),
     );
 
-  function stopAt(line: Element | null): void {
-    if (line === stop) return;
-    for (const each of [stop, line]) {
-      const controls = each?.querySelectorAll<HTMLElement>("input, select") ?? [];
-      for (const control of controls) control.tabIndex = each === line ? 0 : -1;
+  function mark(row: number, line: HTMLTableRowElement): void {
+    const { sel, cursor } = state.now;
+    line.classList.toggle("sel", sel.has(row));
+    line.ariaSelected = String(sel.has(row));
+    for (const [at, cell] of [...line.cells].entries()) {
+      const isAt = row === cursor && at === place();
+      cell.classList.toggle("at", isAt);
+      if (isAt) cell.id = id;
+      else cell.removeAttribute("id");
     }
-    stop = line;
+    for (const control of line.querySelectorAll<HTMLElement>("input, select")) {
+      control.tabIndex = row === stop ? 0 : -1;
+    }
   }
 
   function draw(): void {
-    const { sel, cursor } = state.now;
-    for (const [at, line] of [...body.rows].entries()) {
-      line.classList.toggle("sel", sel.has(at));
-      line.ariaSelected = String(sel.has(at));
-    }
-    const now = body.rows[cursor]?.cells[place()] ?? null;
-    if (now === cell && body.contains(stop)) return;
-    cell?.classList.remove("at");
-    cell?.removeAttribute("id");
-    cell = now;
-    cell?.classList.add("at");
-    if (cell) cell.id = id;
-    holder.setAttribute("aria-activedescendant", cell ? id : "");
-    stopAt(body.rows[Math.max(0, cursor)] ?? null);
+    const { cursor } = state.now;
+    if (cursor !== last) stop = Math.max(0, cursor);
+    last = cursor;
+    for (const [row, { root }] of sight.lines) mark(row, root);
     for (const [at, heading] of [...headings.cells].entries()) {
       heading.tabIndex = at === place() ? 0 : -1;
     }
+    holder.setAttribute("aria-activedescendant", cursor < 0 ? "" : id);
   }
 
   body.addEventListener("focusin", ({ target }) => {
-    if (target instanceof Element) stopAt(target.closest("tr"));
-  });
-  state.onChange((now, drawn) => {
+    const line = target instanceof Element ? target.closest("tr") : null;
+    if (!line) return;
+    stop = placeOf(line);
     draw();
-    const moved = drawn && now.frames !== drawn.frames && now.sel !== drawn.sel;
-    if (moved) body.rows[now.anchor]?.scrollIntoView({ block: "nearest" });
   });
 
   return {
-    get cell() {
-      return cell;
-    },
     get at() {
       return place();
     },
@@ -87,5 +83,15 @@ export function createCursor({ state }: Pick<PacketGen, "state">, grid: Grid): C
       key = columns()[at]?.key ?? key;
       draw();
     },
+    reveal() {
+      const { cursor } = state.now;
+      if (cursor < 0) return null;
+      sight.reveal(cursor);
+      const cell = sight.lines.get(cursor)?.root.cells[place()] ?? null;
+      cell?.scrollIntoView({ block: "nearest", inline: "nearest" });
+      return cell;
+    },
+    mark,
+    draw,
   };
 }

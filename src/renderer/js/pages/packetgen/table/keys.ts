@@ -8,26 +8,11 @@ import type { CellCursor, Grid } from "./cursor.ts";
 
 export function takeKeys(page: PacketGen, grid: Grid, cursor: CellCursor): void {
   const { state } = page;
-  const { holder, headings, body, columns } = grid;
+  const { holder, body, sight, columns } = grid;
 
   /** The row that the keys go on from; -1 for none. */
   const current = () =>
     [state.now.cursor, state.now.anchor].find((place) => place in state.now.frames) ?? -1;
-
-  /** Rows from one picture of the table to the next. */
-  function pageful(): number {
-    const height = body.rows[0]?.offsetHeight || 1;
-    return Math.max(1, Math.floor((holder.clientHeight - headings.offsetHeight) / height) - 1);
-  }
-
-  const STEPS: Readonly<Record<string, () => number>> = {
-    ArrowDown: () => 1,
-    ArrowUp: () => -1,
-    PageDown: pageful,
-    PageUp: () => -pageful(),
-    Home: () => Number.NEGATIVE_INFINITY,
-    End: () => Number.POSITIVE_INFINITY,
-  };
 
   function goTo(to: number, { shiftKey, ctrlKey }: KeyboardEvent): void {
     const { frames, anchor } = state.now;
@@ -39,7 +24,7 @@ export function takeKeys(page: PacketGen, grid: Grid, cursor: CellCursor): void 
     } else {
       state.change({ ...selecting([to]), cursor: to });
     }
-    body.rows[to]?.scrollIntoView({ block: "nearest" });
+    sight.reveal(to);
   }
 
   /** One place up or down, as the pointer drags a row. */
@@ -59,26 +44,26 @@ export function takeKeys(page: PacketGen, grid: Grid, cursor: CellCursor): void 
   }
 
   function openMenu(): void {
+    const cell = cursor.reveal();
     const column = columns()[cursor.at];
-    if (cursor.cell && column) openCellMenu(page, state.now.cursor, column, cursor.cell);
+    if (cell && column) openCellMenu(page, state.now.cursor, column, cell);
   }
 
   function sideways(by: number): void {
     cursor.aim(Math.max(0, Math.min(cursor.at + by, columns().length - 1)));
-    cursor.cell?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    cursor.reveal();
   }
 
   /** Whether the key meant something to the table. */
   function answer(event: KeyboardEvent): boolean {
     const { key, altKey, ctrlKey, metaKey } = event;
-    const { frames } = state.now;
-    if (frames.length === 0 || metaKey || pagesCovered()) return false;
-    const step = STEPS[key];
+    if (state.now.frames.length === 0 || metaKey || pagesCovered()) return false;
+    const to = sight.destination(key, current());
     if (altKey) {
       if (key === "ArrowUp" || key === "ArrowDown") shift(key === "ArrowUp" ? -1 : 1);
       else return false;
-    } else if (step) {
-      goTo(Math.max(0, Math.min(current() + step(), frames.length - 1)), event);
+    } else if (to !== null) {
+      goTo(to, event);
     } else if (key === " ") {
       toggleRow();
     } else if (ctrlKey) {

@@ -4,6 +4,7 @@
  */
 
 import { t } from "../../../i18n.ts";
+import type { GeneratorRow } from "../records.ts";
 import type { Column } from "./columns.ts";
 
 /** On both sides of a cell's content, as the style sheet has it. */
@@ -18,29 +19,34 @@ const CONTROLS: ReadonlyMap<string, number> = new Map([
   ["gapmax", 86],
 ]);
 
+/** In letters; what is longer is cut. */
+const LONGEST_HEADING = 22;
+
 export const headingOf = ({ label, unit, modified }: Column): string =>
   `${t(label)}${unit ? ` (${unit})` : ""}${modified ? " ±" : ""}`;
 
 const pen = document.createElement("canvas").getContext("2d");
+let family: string | null = null;
 
 function widthOf(text: string, look: string): number {
   if (!pen) return 0;
-  pen.font = `${look} ${getComputedStyle(document.body).fontFamily}`;
+  family ??= getComputedStyle(document.body).fontFamily; // asked once: it lays out the page
+  pen.font = `${look} ${family}`;
   return Math.ceil(pen.measureText(text).width);
 }
 
-/** The least width of a column in pixels, given the longest of its texts. */
-function leastWidth(column: Column, longest: string): number {
-  const { key, least = 0, most = Number.POSITIVE_INFINITY } = column;
-  const digit = widthOf("0", "13px");
-  const heading = widthOf(headingOf(column), "600 12px");
-  const content = CONTROLS.get(key) ?? Math.max(widthOf(longest, "13px"), least * digit);
-  return PADDING + Math.min(Math.max(heading, content), most * digit);
+/** The least width of a column in pixels. */
+function leastWidth(column: Column, frames: readonly GeneratorRow[]): number {
+  const { key, letters = 0 } = column;
+  const letter = widthOf("0", "13px");
+  const content = letter * (typeof letters === "number" ? letters : letters(frames));
+  const heading = Math.min(widthOf(headingOf(column), "600 12px"), letter * LONGEST_HEADING);
+  return PADDING + Math.max(CONTROLS.get(key) ?? content, heading);
 }
 
 /** The columns as grid tracks, and the width below which the table scrolls sideways. */
-export function tracksOf(columns: readonly Column[], longest: readonly string[]) {
-  const widths = columns.map((column, place) => leastWidth(column, longest[place] ?? ""));
+export function tracksOf(columns: readonly Column[], frames: readonly GeneratorRow[]) {
+  const widths = columns.map((column) => leastWidth(column, frames));
   const tracks = columns.map(({ share }, place) =>
     share ? `minmax(${widths[place]}px, ${share}fr)` : `${widths[place]}px`,
   );
