@@ -95,6 +95,7 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
   ["diag eyescan start --fine", HERON, WREN],
   ["diag eyescan abort", HERON, WREN],
   [`diag streamblocks --file ${file("blocks")} --seconds 1`, HERON, WREN],
+  ["selftest --only identity", HERON],
   ["restart", HERON],
   ["wireshark status", HERON],
   ["capturestate", HERON, OLD_DRIVER],

@@ -2,6 +2,13 @@
 
 import type { PerPort } from "./reading.ts";
 
+/** How fast a unit's USB link is. */
+export const USB_MODES: ReadonlyMap<number, string> = new Map([
+  [1, "Full Speed"],
+  [2, "High Speed"],
+  [3, "Super Speed"],
+]);
+
 /** A unit's identity, read once when the unit is found and kept while it stays listed. */
 export interface DeviceInfo {
   readonly id: number;
@@ -25,7 +32,7 @@ export interface DeviceInfo {
   readonly opts: number;
   readonly apiVersion: string | null;
   readonly mac: string | null;
-  /** 1 full speed, 2 high speed, 3 SuperSpeed, 0 unknown. */
+  /** By the keys of `USB_MODES`; 0 unknown. */
   readonly usbMode: number;
   /** The unit's own index of port A and of port B. */
   readonly portMap: PerPort<number>;

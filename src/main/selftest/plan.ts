@@ -6,8 +6,10 @@ import { describeSets } from "../frames.ts";
 import { tBandwidth } from "./bandwidth.ts";
 import type { SelfTest } from "./engine.ts";
 import { routesFrames } from "./generator.ts";
+import { tIdentity } from "./identity.ts";
+import { tLink, tLinkForced, tLoopback } from "./links.ts";
 import { tMaxFrame } from "./maxframe.ts";
-import type { Speed } from "./speed.ts";
+import type { CopperSpeed, Speed } from "./speed.ts";
 import type { TestRun } from "./testrun.ts";
 import { tArmedLate, tTraffic } from "./traffic.ts";
 
@@ -21,6 +23,8 @@ export interface PlannedTest {
 export function planOf(test: SelfTest): PlannedTest[] {
   const hasTwoPorts = has(test.caps, CAPABILITY.dualPorts);
   return [
+    { id: "identity", name: "Identity and firmware", run: tIdentity },
+    { id: "loopback", name: "Patch cable between port A and port B", run: tLoopback },
     ...test.speeds.flatMap((speed) => speedTests(test, speed)),
     ...(test.canGenerate ? generatorTests(test, hasTwoPorts) : []),
     ...when(!test.canGenerate && hasTwoPorts, {
@@ -37,6 +41,8 @@ const when = (condition: boolean, ...tests: PlannedTest[]): PlannedTest[] =>
 function speedTests({ canGenerate }: SelfTest, speed: Speed): PlannedTest[] {
   const { key, label } = speed;
   return [
+    { id: `link@${key}`, name: `Link at ${label}`, run: (test, r) => tLink(test, r, speed) },
+    ...(speed.kind === "copper" && speed.lineMbps < GIGABIT ? [forcedLink(speed)] : []),
     ...when(
       canGenerate,
       {
@@ -53,12 +59,26 @@ function speedTests({ canGenerate }: SelfTest, speed: Speed): PlannedTest[] {
   ];
 }
 
+/** It needs the negotiation. */
+const GIGABIT = 1000;
+
+const forcedLink = (speed: CopperSpeed): PlannedTest => ({
+  id: `link-forced@${speed.key}`,
+  name: `Link at ${speed.label}, auto-negotiation off`,
+  run: (test, r) => tLinkForced(test, r, speed),
+});
+
 /** The one-way rounds at each speed have sent it already. */
 const SENT_BEFORE = "standard";
 
 function generatorTests(test: SelfTest, hasTwoPorts: boolean): PlannedTest[] {
   const sets = describeSets({ kind: "link" }).filter(({ id }) => id !== SENT_BEFORE);
   return [
+    {
+      id: "top-speed",
+      name: "Back to the fastest speed",
+      run: (_, r) => tLink(test, r, test.topSpeed),
+    },
     { id: "maxframe", name: "Largest frame the link carries", run: tMaxFrame },
     ...sets.map(({ id: setId, name }) => ({
       id: `frames-${setId}`,

@@ -6,22 +6,29 @@ import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import type { PortSpeed } from "../../core/shared/unitrecords.ts";
+import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 import type { TestRun } from "./testrun.ts";
 
-/** One speed that a unit is put through. */
-export type Speed = {
+interface AnySpeed {
   /** Stands behind the @ in the ids of the tests at this speed. */
   readonly key: string;
   readonly label: string;
   readonly lineMbps: number;
-} & (
-  | { readonly kind: "10g"; readonly oneGig: boolean }
-  /** The PHY advertises this speed alone. */
-  | { readonly kind: "copper"; readonly field: keyof PortSpeed }
-  | { readonly kind: "none" }
-);
+}
+
+export interface CageSpeed extends AnySpeed {
+  readonly kind: "10g";
+  readonly oneGig: boolean;
+}
+
+export interface CopperSpeed extends AnySpeed {
+  readonly kind: "copper";
+}
+
+/** One speed that a unit is put through; of the last kind is one that cannot be set. */
+export type Speed = CageSpeed | CopperSpeed | (AnySpeed & { readonly kind: "none" });
 
 /** Fastest first. */
 export type Speeds = readonly [Speed, ...Speed[]];
@@ -31,9 +38,9 @@ const SFP_SPEEDS: Speeds = [
   { key: "1G", label: "1 Gb/s", lineMbps: 1000, kind: "10g", oneGig: true },
 ];
 const COPPER_SPEEDS: Speeds = [
-  { key: "1G", label: "1 Gb/s", lineMbps: 1000, kind: "copper", field: "_1000_FullDuplex" },
-  { key: "100M", label: "100 Mb/s", lineMbps: 100, kind: "copper", field: "_100_FullDuplex" },
-  { key: "10M", label: "10 Mb/s", lineMbps: 10, kind: "copper", field: "_10_FullDuplex" },
+  { key: "1G", label: "1 Gb/s", lineMbps: 1000, kind: "copper" },
+  { key: "100M", label: "100 Mb/s", lineMbps: 100, kind: "copper" },
+  { key: "10M", label: "10 Mb/s", lineMbps: 10, kind: "copper" },
 ];
 const NATIVE: Speed = { key: "native", label: "its native speed", lineMbps: 1000, kind: "none" };
 
@@ -46,12 +53,29 @@ export function buildSpeeds({ tenG }: Pick<DeviceInfo, "tenG">, caps: bigint): S
 const LINK_MS = 12_000;
 const POLL_MS = 250;
 
+/** By the speed code of a copper port; the codes after these are no speed that it is put through. */
+const MBPS = [10, 100, 1000];
+
+/** What each copper port runs at; undefined for one that is down or does not say. */
+export const linkMbps = (links: LinkReading | null): (number | undefined)[] =>
+  [0, 1].map((port) => MBPS[links?.rj45?.[port]?.speed ?? -1]);
+
+/** Whether both ports are up, and at that speed where they say at which. */
+export function areUp(links: LinkReading | null, mbps?: number): boolean {
+  const isThere = (at: number | undefined) => at === undefined || at === mbps;
+  return Boolean(links?.a && links.b) && (mbps === undefined || linkMbps(links).every(isThere));
+}
+
 /** Waits for both ports to come up; the last reading of the links, whatever it says. */
-export async function waitLink(test: SelfTest, ms = LINK_MS): Promise<LinkReading | null> {
+export async function waitLink(
+  test: SelfTest,
+  ms = LINK_MS,
+  mbps?: number,
+): Promise<LinkReading | null> {
   const end = performance.now() + ms;
   for (;;) {
     const links = device.links(test.dev);
-    if ((links?.a && links.b) || performance.now() > end) return links;
+    if (areUp(links, mbps) || performance.now() > end) return links;
     await sleep(POLL_MS);
     await test.settle();
   }
@@ -68,35 +92,105 @@ export interface SpeedStep {
 /** After a change the ports take this long to leave the old speed. */
 const CHANGE_MS = 1200;
 
+/** Answers at which speed the unit then is, and not at which it was told to be. */
 export async function ensureSpeed(test: SelfTest, sp: Speed): Promise<SpeedStep> {
-  if (sp.kind !== "10g") {
-    test.speed = sp;
-    return { ok: true, why: "" };
-  }
+  if (sp.kind === "copper") return ensureCopperSpeed(test, sp);
+  if (sp.kind === "10g") return ensureCageSpeed(test, sp);
+  test.speed = sp;
+  return { ok: true, why: "" };
+}
+
+async function ensureCageSpeed(test: SelfTest, sp: CageSpeed): Promise<SpeedStep> {
   const { dev } = test;
-  const { oneGig } = sp;
-  const modes = () => device.speedMode(dev) ?? [null, null];
-  const name = (mode: boolean | null, unit: string) => `${mode ? 1 : 10}${unit}`;
-  const at = ([a, b]: readonly (boolean | null)[]) =>
-    `A ${name(a ?? null, " Gb/s")}, B ${name(b ?? null, " Gb/s")}`;
-  if (modes().some((mode) => mode !== oneGig)) {
-    if (!(device.setSpeedMode(dev, 0, oneGig) && device.setSpeedMode(dev, 1, oneGig))) {
-      return { ok: false, why: "the library refused the speed change", at: at(modes()) };
+  if (!isAtSpeed(cageModes(test), sp)) {
+    if (![0, 1].every((port) => device.setSpeedMode(dev, port, sp.oneGig))) {
+      const at = cageText(cageModes(test));
+      return { ok: false, why: "the library refused the speed change", at };
     }
     await sleep(CHANGE_MS);
     await waitLink(test);
   }
-  const now = modes();
-  const ok = now.every((mode) => mode === oneGig);
-  if (ok) test.speed = sp;
-  const why = `the unit reads A ${name(now[0], "G")}, B ${name(now[1], "G")}`;
-  return { ok, why: ok ? "" : why, at: at(now) };
+  const modes = cageModes(test);
+  const at = cageText(modes);
+  if (!isAtSpeed(modes, sp)) {
+    return { ok: false, why: `the unit reads ${cageText(modes, "10G", "1G")}`, at };
+  }
+  test.speed = sp;
+  return { ok: true, why: "", at };
+}
+
+type CageModes = readonly (boolean | null)[];
+
+/** Per port whether it runs at 1 Gb/s, null for one that does not say. */
+export const cageModes = ({ dev }: SelfTest): CageModes => device.speedMode(dev) ?? [null, null];
+
+export const isAtSpeed = (modes: CageModes, { oneGig }: CageSpeed): boolean =>
+  modes.every((mode) => mode === oneGig);
+
+export const cageText = ([a, b]: CageModes, fast = "10 Gb/s", slow = "1 Gb/s"): string =>
+  `A ${a ? slow : fast}, B ${b ? slow : fast}`;
+
+const COPPER_MS = 15_000;
+
+/** A link that negotiates no more is forced to the speed; no gigabit link comes up so. */
+export async function ensureCopperSpeed(
+  test: SelfTest,
+  sp: CopperSpeed,
+  { autoneg = true } = {},
+): Promise<SpeedStep> {
+  const taken = await advertise(test, sp, { autoneg });
+  if (taken === null) {
+    return { ok: false, why: "the device did not answer for its port settings" };
+  }
+  if (!taken) return { ok: false, why: "the PHY refused the advertisement" };
+  const links = await waitLink(test, COPPER_MS, sp.lineMbps);
+  if (!areUp(links, sp.lineMbps)) {
+    return { ok: false, why: `after 15 s ${copperText(links, sp)}` };
+  }
+  test.speed = sp;
+  return { ok: true, why: "", at: `${sp.lineMbps} Mb/s both ports` };
+}
+
+/** What the ports run at instead of the speed. */
+export function copperText(links: LinkReading | null, { lineMbps }: CopperSpeed): string {
+  const [a, b] = linkMbps(links).map((at) => at ?? "down");
+  return `the link reads A ${a}, B ${b} - wanted ${lineMbps}`;
+}
+
+/** Right after the write the old link still reads up. */
+const RENEGOTIATE_MS = 500;
+
+/**
+ * Has both copper ports offer this speed alone. Answers whether the PHYs took it, null when the unit
+ * does not tell what they offer.
+ */
+export async function advertise(
+  { id }: SelfTest,
+  { lineMbps }: CopperSpeed,
+  { autoneg = true } = {},
+): Promise<boolean | null> {
+  const found = capture.portsSpeed(id);
+  if (!found) return null;
+  const only: Partial<PortSpeed> = {
+    Autonegotiation: Number(autoneg),
+    _1000_FullDuplex: Number(autoneg && lineMbps === 1000),
+    _100_FullDuplex: Number(lineMbps === 100),
+    _100_HalfDuplex: 0,
+    _10_FullDuplex: Number(lineMbps === 10),
+    _10_HalfDuplex: 0,
+  };
+  const [a, b] = found;
+  const taken = capture.setPortsSpeed(id, [
+    { ...a, ...only },
+    { ...b, ...only },
+  ]);
+  if (taken) await sleep(RENEGOTIATE_MS);
+  return taken;
 }
 
 /** The speed step of a traffic test, which cannot go on without. */
 export async function atSpeed(test: SelfTest, r: TestRun, sp: Speed): Promise<boolean> {
   const { ok, why } = await ensureSpeed(test, sp);
   if (!r.check(`the unit is at ${sp.label}`, ok, why)) return false;
-  const links = await waitLink(test);
-  return r.check("both ports are up", Boolean(links?.a && links.b), "the link did not come back");
+  return r.checkOr("both ports are up", areUp(await waitLink(test)), "the link did not come back");
 }

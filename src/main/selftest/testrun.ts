@@ -19,6 +19,11 @@ export class TestRun {
     return ok;
   }
 
+  /** The same with what is wrong when it is not ok, and not true otherwise. */
+  checkOr(name: string, ok: boolean, fault: string): boolean {
+    return this.check(name, ok, ok ? "" : fault);
+  }
+
   /** A name noted again keeps its place. */
   note(name: string, value: string | number): void {
     this.notes[name] = String(value);

@@ -1,6 +1,6 @@
 /** The lines of a unit's identity, and what is expected of its versions. */
 
-import type { DeviceInfo } from "../../../../core/shared/devices.ts";
+import { type DeviceInfo, USB_MODES } from "../../../../core/shared/devices.ts";
 import type { FirmwareImage } from "../../../../core/shared/unitrecords.ts";
 import { fpgaText } from "../../../../core/shared/versions.ts";
 import type { FlashKind } from "../../fwflash.ts";
@@ -15,12 +15,6 @@ export interface IdentityRow {
   /** What an update of it writes. */
   readonly flash?: FlashKind;
 }
-
-const USB_MODES: ReadonlyMap<number, string> = new Map([
-  [1, "Full Speed"],
-  [2, "High Speed"],
-  [3, "Super Speed"],
-]);
 
 const buildText = (fpga: number | null) => (fpga === null ? null : fpgaText(fpga));
 

@@ -1,0 +1,96 @@
+/** Whether the ports see each other, and at which speeds. */
+
+import { hasHandle } from "../../core/memcapture.ts";
+import type { LinkReading } from "../../core/shared/reading.ts";
+import * as capture from "../capture.ts";
+import type { SelfTest } from "./engine.ts";
+import {
+  advertise,
+  areUp,
+  type CopperSpeed,
+  cageModes,
+  cageText,
+  copperText,
+  ensureCopperSpeed,
+  ensureSpeed,
+  isAtSpeed,
+  type Speed,
+  waitLink,
+} from "./speed.ts";
+import type { TestRun } from "./testrun.ts";
+
+/** The traffic tests go by what it finds. */
+export async function tLoopback(test: SelfTest, r: TestRun): Promise<void> {
+  const links = await waitLink(test, 6000);
+  noteLinks(r, links);
+  const mode = portMode(test);
+  if (mode) {
+    r.note("port mode", `${mode} is enabled on the Ports page`);
+  } else if (test.modeChanged) {
+    const was = `${test.modeChanged} was on`;
+    r.note("port mode", `${was} - the run switched to SPAN and puts it back at the end`);
+  }
+  test.loopback = r.checkOr(
+    "both ports are up",
+    areUp(links),
+    mode
+      ? `${mode} mode is on: turn it off on the Ports page - the ports cannot see each other in it`
+      : "the self test needs a patch cable between port A and port B",
+  );
+  const why = mode ? `${mode} mode is on` : "no cable between the ports";
+  r.headline(test.loopback ? "both ports up" : why);
+}
+
+/** The mode that is on, in which neither port sees the other across the cable. */
+function portMode({ entry }: SelfTest): "Loopback" | "Inline" | null {
+  const features = hasHandle(entry.ddHandle) ? capture.featuresGet(entry.ddHandle) : null;
+  if (features?.Loopback === 1) return "Loopback";
+  return features?.InlineMode === 1 ? "Inline" : null;
+}
+
+function noteLinks(r: TestRun, links: LinkReading | null): void {
+  r.note("port A", links?.a ? "up" : "down");
+  r.note("port B", links?.b ? "up" : "down");
+}
+
+export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void> {
+  if (sp.kind === "10g") {
+    const { ok, why, at } = await ensureSpeed(test, sp);
+    if (!r.check("both ports accept the speed", ok, why)) {
+      return r.headline(`the unit stayed at ${at}`);
+    }
+  } else if (sp.kind === "copper") {
+    const taken = await advertise(test, sp);
+    if (!r.check("the PHY reports its advertised speeds", taken !== null)) return;
+    r.check("the PHY accepts the advertised speed", taken === true);
+  } else {
+    r.note("speed", sp.label);
+  }
+
+  const mbps = sp.kind === "copper" ? sp.lineMbps : undefined;
+  const links = await waitLink(test, undefined, mbps);
+  noteLinks(r, links);
+  const isAtOther = sp.kind === "copper" && areUp(links);
+  const up = r.checkOr(
+    `both ports link at ${sp.label}`,
+    areUp(links, mbps),
+    isAtOther ? copperText(links, sp) : "the link did not come back within 12 s",
+  );
+  const headline = `both ports up at ${sp.label}`;
+  if (sp.kind !== "10g") return r.headline(up ? headline : "the link did not come back");
+
+  const modes = cageModes(test);
+  const at = cageText(modes);
+  r.note("speed the unit reports", at);
+  const isThere = r.check("the speed reads back as it was set", isAtSpeed(modes, sp), at);
+  r.headline(up && isThere ? headline : `the unit is at ${at}`);
+}
+
+/** The ports stay forced until the next step to a speed. */
+export async function tLinkForced(test: SelfTest, r: TestRun, sp: CopperSpeed): Promise<void> {
+  const { ok, why, at } = await ensureCopperSpeed(test, sp, { autoneg: false });
+  r.note("auto-negotiation", "off - both ports forced");
+  if (at) r.note("link", at);
+  r.check(`both ports come up forced at ${sp.label}`, ok, why);
+  r.headline(ok ? `forced ${sp.label}` : `no link forced at ${sp.label}`);
+}
