@@ -54,7 +54,7 @@ async function press(on: Page, ...keys: string[]): Promise<void> {
     for (const each of held) await on.keyboard.down(each);
     await on.keyboard.press(last);
     for (const each of held) await on.keyboard.up(each);
-    await on.evaluate("new Promise(requestAnimationFrame)");
+    await on.evaluate("new Promise((done) => requestAnimationFrame(() => setTimeout(done)))");
   }
 }
 
@@ -177,18 +177,28 @@ it("columns are moved, added and removed", async () => {
   expect(await columns()).toBe("on,type,n,port,bytes,src,dst,sport,dport");
 });
 
-it("a row goes before the one that it is dropped on", async () => {
+it("a row goes before the one that it is dropped on, and in a box the pointer selects", async () => {
   const on = await list(5);
-  const middle = async (row: number) => {
-    const { x, y } = (await (await on.$(cell(row, NUMBER)))?.clickablePoint()) ?? { x: 0, y: 0 };
-    return [x, y] as const;
+  const drag = async (from: string, to: string, share: number) => {
+    const [start, end] = await Promise.all(
+      [from, to].map((each) => on.$eval(each, (box) => box.getBoundingClientRect().toJSON())),
+    );
+    await on.mouse.move(start.x + 20, start.y + 10);
+    await on.mouse.down();
+    const there = [end.x + end.width * share, end.y + 10] as const;
+    await on.mouse.move(...there, { steps: 4 });
+    await sleep(50); // a drag tells where it is now and then
+    await on.mouse.move(...there);
+    await on.mouse.up();
+    await sleep(50);
   };
-  await on.mouse.move(...(await middle(0)));
-  await on.mouse.down();
-  await on.mouse.move(...(await middle(3)), { steps: 4 });
-  await sleep(50); // a drag tells where it is now and then
-  await on.mouse.move(...(await middle(3)));
-  await on.mouse.up();
-  await sleep(50);
+  await drag(cell(0, NUMBER), cell(3, NUMBER), 0.5);
+  expect(await texts(on, SRC_PORT)).toBe("1001,1002,1000,1003,1004");
+
+  await on.evaluate("state.change({ gapMode: 1, gap: 1e9 })");
+  await on.click(cell(4, GAP));
+  const box = `${line(1)} .gap`;
+  await drag(box, box, 0.9);
+  expect(await on.$eval(box, (each) => (each as HTMLInputElement).selectionEnd)).toBeGreaterThan(4);
   expect(await texts(on, SRC_PORT)).toBe("1001,1002,1000,1003,1004");
 });

@@ -27,6 +27,12 @@ export function reorderRows(
     aimAt(null);
   };
 
+  // in a box the pointer selects text
+  body.addEventListener("pointerdown", ({ target }) => {
+    if (!(target instanceof Element)) return;
+    const row = target.closest<HTMLElement>("tr[draggable]");
+    if (row) row.draggable = !target.closest("input");
+  });
   body.addEventListener("dragstart", (event) => {
     if (!(event.target instanceof HTMLTableRowElement)) return;
     dragged = event.target;

@@ -130,7 +130,7 @@ const OWN: readonly Column[] = [
     label: "Type",
     word: "type",
     text: ({ data, preamble }) => chainText(data, preamble),
-    letters: 34,
+    letters: 28,
     share: 40,
   },
   {
