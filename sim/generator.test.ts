@@ -96,6 +96,10 @@ test("frames leave at the pace of the engine and of its profile", async () => {
   const share = { ...OFF, mode: 4, minWords: 8, maxWords: 8, rateDomain: 1, frameBytes: 72 };
   expect(capture.pktgenProfileSet(gen, { ...share, oscillate: 1 })).toBe(true);
   expect((await rate()) / (1.25e9 / 336)).toBeCloseTo(1, 1);
+  // Half of it, with a jitter that would take more from the gaps than they have.
+  const half = { ...share, minWords: 4, maxWords: 4, oscillate: 1 };
+  expect(capture.pktgenProfileSet(gen, { ...half, jitterWords: 30 })).toBe(true);
+  expect((await rate()) / 6_390_000).toBeCloseTo(1, 1);
   // The pause lets nothing out, and came with a late build.
   expect(capture.pktgenProfileSet(gen, { ...share, minWords: 64, maxWords: 64 })).toBe(true);
   expect(await rate()).toBe(0);

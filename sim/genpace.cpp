@@ -108,16 +108,30 @@ uint64_t Pace::inLeg(const Leg& leg, uint64_t frame) {
   return leg.from + time / word * word + jitterAt(leg, frame);
 }
 
-// Runs of frames with wider gaps and runs with gaps as much narrower follow each other.
-uint64_t Pace::jitterAt(const Leg& leg, uint64_t frame) const {
+// Runs of frames with wider gaps and runs with gaps as much narrower follow each other. No gap goes
+// below a word: there the jitter makes the run longer.
+uint64_t Pace::jitterAt(const Leg& leg, uint64_t frame) {
   const KelvaneApiPktGenProfile& profile = run_.profile;
-  const uint64_t most = std::min<uint64_t>(profile.jitterWords, leg.idle / 8 - 1);
-  if (most == 0) return 0;
+  if (profile.jitterWords == 0) return 0;
+  const uint64_t room = leg.idle / 8 - 1;
+  const auto drawn = [&](uint64_t pair) -> uint64_t {
+    // Nothing is half as likely as any other distance, to either side.
+    return (uint64_t(shareOf(pair, 0)) * (2ull * profile.jitterWords + 1) / shares + 1) / 2;
+  };
+  const auto gained = [&](uint64_t pair) { return drawn(pair) - std::min(drawn(pair), room); };
+  std::vector<uint64_t>& gains = gains_[leg.idle];
+  if (gains.empty()) {
+    gains.push_back(0);
+    for (uint64_t pair = 0; pair < shares; pair++) gains.push_back(gains.back() + gained(pair));
+  }
   const uint64_t run = std::max(1u, (profile.jitterRunLo + profile.jitterRunHi) / 2);
   const uint64_t at = frame - leg.firstFrame;
-  const uint64_t drawn = (at / (2 * run) * 2654435761u >> 8) % (most + 1);
+  const uint64_t pair = at / (2 * run);
   const uint64_t place = at % (2 * run);
-  return std::min(place, 2 * run - place) * drawn * word;
+  const uint64_t before = pair / shares * gains.back() + gains[pair % shares];
+  const uint64_t wider = std::min(place, run) * drawn(pair);
+  const uint64_t narrower = (place - std::min(place, run)) * std::min(drawn(pair), room);
+  return (before * run + wider - narrower) * word;
 }
 
 // ---- The profile ----

@@ -1,6 +1,7 @@
 // When each frame of a generator run leaves.
 #pragma once
 
+#include <map>
 #include <vector>
 
 #include "gentable.h"
@@ -30,7 +31,7 @@ class Pace {
   const Lap& lapOf(uint32_t idle);
   uint64_t inLeg(const Leg& leg, uint64_t frame);
   uint64_t ofOwnGaps(uint64_t frame);
-  uint64_t jitterAt(const Leg& leg, uint64_t frame) const;
+  uint64_t jitterAt(const Leg& leg, uint64_t frame);
   uint64_t firstAfter(const Leg& leg, uint64_t time, uint64_t last);
   void addLeg();
   uint32_t nextValue();
@@ -46,6 +47,9 @@ class Pace {
 
   // Random gaps: what the laps of one turn of the shuffled shares take, summed up.
   std::vector<uint64_t> turn_;
+
+  // Jitter: the words that pairs of runs gain because a gap has a least length, by the idle bytes.
+  std::map<uint32_t, std::vector<uint64_t>> gains_;
 
   // The walk of the profile
   uint64_t step_;
