@@ -4,13 +4,17 @@ import { has } from "../../core/caps.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { describeSets } from "../frames.ts";
 import { tBandwidth } from "./bandwidth.ts";
+import { tClock } from "./clock.ts";
 import type { SelfTest } from "./engine.ts";
 import { routesFrames } from "./generator.ts";
 import { tIdentity } from "./identity.ts";
 import { tLink, tLinkForced, tLoopback } from "./links.ts";
 import { tMaxFrame } from "./maxframe.ts";
+import { tXadc } from "./rails.ts";
+import { FPGA_PCS, tPcs } from "./receivers.ts";
 import type { CopperSpeed, Speed } from "./speed.ts";
 import type { TestRun } from "./testrun.ts";
+import { tGps } from "./timingboard.ts";
 import { tArmedLate, tTraffic } from "./traffic.ts";
 
 export interface PlannedTest {
@@ -25,6 +29,7 @@ export function planOf(test: SelfTest): PlannedTest[] {
   return [
     { id: "identity", name: "Identity and firmware", run: tIdentity },
     { id: "loopback", name: "Patch cable between port A and port B", run: tLoopback },
+    ...(test.entry.info.tenG ? healthTests(test.entry.info.fpga ?? 0) : []),
     ...test.speeds.flatMap((speed) => speedTests(test, speed)),
     ...(test.canGenerate ? generatorTests(test, hasTwoPorts) : []),
     ...when(!test.canGenerate && hasTwoPorts, {
@@ -32,11 +37,30 @@ export function planOf(test: SelfTest): PlannedTest[] {
       name: "Generated traffic",
       run: (_, r) => r.skip("this model has no packet generator"),
     }),
+    ...when(has(test.caps, CAPABILITY.gps), {
+      id: "gps",
+      name: "Timing board and GPS fix",
+      run: tGps,
+    }),
   ];
 }
 
 const when = (condition: boolean, ...tests: PlannedTest[]): PlannedTest[] =>
   condition ? tests : [];
+
+/** The first bitstreams with what each of them reads. */
+const FPGA_SUPPLY = 381;
+const FPGA_CLOCK = 353;
+
+const healthTests = (fpga: number): PlannedTest[] => [
+  ...when(fpga >= FPGA_SUPPLY, {
+    id: "xadc",
+    name: "Supply rails and die temperature",
+    run: tXadc,
+  }),
+  ...when(fpga >= FPGA_CLOCK, { id: "clock", name: "Device clock", run: tClock }),
+  ...when(fpga >= FPGA_PCS, { id: "pcs", name: "Receiver lock and PCS errors", run: tPcs }),
+];
 
 function speedTests({ canGenerate }: SelfTest, speed: Speed): PlannedTest[] {
   const { key, label } = speed;

@@ -89,7 +89,8 @@ async function stopInherited(
   r: TestRun,
   previous: PlannedTest | null,
 ): Promise<void> {
-  if (!device.pktgenStatus(test.dev, 0)?.running) return;
+  // Where there is no generator, its registers may read as if it ran.
+  if (!test.canGenerate || !device.pktgenStatus(test.dev, 0)?.running) return;
   const from = previous ? ` - left by ${previous.id}` : "";
   r.note("inherited", `the generator was still running when this test started${from}`);
   device.pktgenStop(test.dev, 0);

@@ -1,0 +1,71 @@
+/** The timing board, its fix and how closely the timestamps follow it. */
+
+import { hasHandle } from "../../core/memcapture.ts";
+import type { TimingStatus } from "../../core/shared/reading.ts";
+import * as capture from "../capture.ts";
+import type { SelfTest } from "./engine.ts";
+import { samplesOf } from "./samples.ts";
+import type { TestRun } from "./testrun.ts";
+
+const BOARDS = ["available", "absent", "locked"];
+const ABSENT = 1;
+const FIXES = ["no fix", "2D fix", "3D fix"];
+/** The board's states are yes, no and unknown. */
+const YES = 1;
+const MAX_DEVIATION_NS = 1000;
+
+export async function tGps(test: SelfTest, r: TestRun): Promise<void> {
+  const handle = test.entry.ddHandle;
+  if (!hasHandle(handle)) return r.skip("the capture engine has no handle for this unit");
+  const found = capture.timingStatus(handle);
+  r.check("the timing board answers", found !== null);
+  if (!found) return;
+  const { boardState, usedSats, gpsPps, externalPps, timestampSync } = found;
+  r.note("board", BOARDS[boardState] ?? boardState);
+  if (boardState === ABSENT) return r.skip("no timing board fitted");
+  r.check("the timing board is present", true);
+
+  const fix = FIXES[found.fix] ?? String(found.fix);
+  r.note("fix", fix);
+  r.note("satellites", `${usedSats} used (${constellations(found)})`);
+  if (found.fix === 0 && usedSats === 0) return r.skip(whyNoFix(found));
+
+  r.check("the receiver has a fix", found.fix > 0, fix);
+  r.check("satellites are being used", usedSats > 0, usedSats);
+  const [gps, external] = [gpsPps, externalPps].map((pps) => (pps === YES ? "yes" : "no"));
+  r.check(
+    "the pulse per second arrives",
+    gpsPps === YES || externalPps === YES,
+    `GPS PPS ${gps}, external PPS ${external}`,
+  );
+
+  const statuses = await samplesOf(test, { forMs: 5000, everyMs: 500 }, () =>
+    capture.timingStatus(handle),
+  );
+  if (statuses.length === 0) return;
+  const worst = Math.max(...statuses.map(({ deviation }) => Math.abs(deviation)));
+  r.note("deviation from PPS", `${worst} ns worst of ${statuses.length} samples`);
+  r.checkOr(
+    "the timestamps are locked to the pulse",
+    timestampSync === YES,
+    "the timestamp clock is not synchronised",
+  );
+  r.check("deviation stays small", worst < MAX_DEVIATION_NS, `${worst} ns`);
+  r.headline(`${fix}, ${usedSats} satellites, ${worst} ns from PPS`);
+}
+
+/** The satellites used of those in view. */
+const constellations = (status: TimingStatus): string =>
+  [
+    `GPS ${status.gpsUsedSats}/${status.gpsSats}`,
+    `GLONASS ${status.glonassUsedSats}/${status.glonassSats}`,
+    `Galileo ${status.galileoUsedSats}/${status.galileoSats}`,
+  ].join(", ");
+
+/** Which is no fault of the unit. */
+function whyNoFix({ gpsSats, glonassSats, galileoSats }: TimingStatus): string {
+  const visible = gpsSats + glonassSats + galileoSats;
+  return visible > 0
+    ? `the receiver sees ${visible} satellites but has no fix yet - a cold start takes several minutes`
+    : "no fix and no satellites in view - check the antenna and its view of the sky";
+}
