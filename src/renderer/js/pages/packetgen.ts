@@ -21,7 +21,156 @@
  * change frames, `packetview` shows them, `genplan` draws what a load looks like over time.
  */
 
-import type { Page } from "../types.ts";
-import { unbuilt } from "./unbuilt.ts";
+import { t } from "../i18n.ts";
+import { has, notGenerator, OPT } from "../opts.ts";
+import { createSplitter } from "../splitter.ts";
+import type { GeneratorPage, PageContext, PageSignal } from "../types.ts";
+import { el, help, setText, subtitle, toggle } from "../ui.ts";
+import { createFirmwareCard } from "./packetgen/firmwarecard.ts";
+import { heightToFit } from "./packetgen/fit.ts";
+import { createPageKeys } from "./packetgen/keys.ts";
+import { createListCard } from "./packetgen/listcard.ts";
+import { createLoaders } from "./packetgen/loaders.ts";
+import type { PacketGen } from "./packetgen/parts.ts";
+import { findings } from "./packetgen/report.ts";
+import { createEngine, SPAN_ONLY } from "./packetgen/run.ts";
+import { rowFrom } from "./packetgen/saved.ts";
+import { createShapingCard } from "./packetgen/shaping.ts";
+import { createState } from "./packetgen/state.ts";
+import { createStatusBar } from "./packetgen/statusbar.ts";
+import { createSummary } from "./packetgen/summary.ts";
+import { createViewCard } from "./packetgen/viewlink.ts";
 
-export const createPacketGen = (): Page => unbuilt("Packet Generator");
+/** The first bitstream with a generator. */
+const FIRST_FPGA = 333;
+/** Readings from one look at the unit's mode to the next. */
+const MODE_EVERY = 5;
+/** What PACKET VIEW keeps, however long the list is. */
+const VIEW_HEIGHT = 300;
+
+const EXPERT_HELP =
+  "Off: the frames go out evenly spaced, at the inter-frame gap of the generator card. On: the traffic shaping card appears - a load that walks between two bounds, with jitter and a swing - and each frame gets a Gap max, the far end of a random spread drawn anew for every frame sent.";
+
+export function createPacketGen(context: PageContext): GeneratorPage {
+  const state = createState(context);
+  const engine = createEngine({ context, state }, () => shaping.send());
+  const page: PacketGen = {
+    context,
+    state,
+    load: engine.load,
+    keepChecksums: () => view.keepChecksums(),
+  };
+  const loaders = createLoaders(page);
+  const list = createListCard(page, loaders);
+  const view = createViewCard(page);
+  const shaping = createShapingCard(page);
+  const keys = createPageKeys(page, list, view);
+  const signal: PageSignal = { busy: false, alert: false, good: false };
+  let readings = 0;
+
+  const expert = toggle("Expert", state.now.expert, (on) => {
+    const { mode, ...shape } = state.now.shaping;
+    // a shape left running would go on from a card that nobody sees
+    state.change({ expert: on, shaping: { mode: on ? mode : "off", ...shape } });
+  });
+  const spanOnly = subtitle("");
+  const firmware = createFirmwareCard(context);
+  const splitter = createSplitter({
+    before: list.root,
+    after: view.root,
+    fit: () => heightToFit(list),
+    minAfter: VIEW_HEIGHT,
+    watch: list.tableHolder,
+    resetOn: () => state.now.frames.length,
+  });
+  const generator = el(
+    "div",
+    { class: "generator-column" },
+    el(
+      "div",
+      { class: "generator-tools" },
+      expert,
+      help(EXPERT_HELP),
+      el("span", { class: "separator" }),
+      list.fileButtons,
+    ),
+    list.root,
+    splitter.el,
+    view.root,
+    shaping.root,
+    createStatusBar(page, createSummary(page)),
+  );
+  const root = el("div", { class: "page packetgen" }, spanOnly, firmware, generator);
+
+  state.onChange((now) => {
+    spanOnly.hidden = !now.inline;
+    setText(spanOnly, now.inline ? t(SPAN_ONLY) : "");
+    shaping.root.hidden = !now.expert;
+  });
+
+  const generates = () => !notGenerator(context.device());
+
+  function followFirmware(): void {
+    generator.hidden = !generates();
+    firmware.hidden = generates();
+  }
+  followFirmware();
+  void engine.readMode();
+
+  return {
+    title: "Packet Generator",
+    root,
+    signal,
+    available: (device) => has(device, OPT.SFP) && (device.fpga ?? 0) >= FIRST_FPGA,
+
+    mount() {
+      state.restore();
+      void engine.readMode();
+      keys.attach();
+    },
+
+    unmount: keys.detach,
+
+    onSample(reading) {
+      followFirmware();
+      engine.take(reading);
+      signal.busy = generates() && state.now.running;
+      if (!root.isConnected) return;
+      if (readings % MODE_EVERY === 0) void engine.readMode();
+      readings += 1;
+      if (generates()) engine.follow();
+    },
+
+    onTheme: shaping.onTheme,
+
+    report() {
+      state.restore();
+      return findings(state.now);
+    },
+
+    async startAll() {
+      state.restore();
+      return state.now.running ? null : engine.start();
+    },
+
+    async stopAll() {
+      if (state.now.running) await engine.stop();
+    },
+
+    anyRunning: () => generates() && state.now.running,
+    syncRunning: engine.sync,
+
+    importCapture(frames) {
+      state.restore();
+      return loaders.loadCapture(frames);
+    },
+
+    async importToPacketView({ frames }) {
+      state.restore();
+      const rows = frames.map(rowFrom).filter((row) => row !== null);
+      const taken = list.insertFrames(rows, "{n} frame(s) from Wireshark");
+      if (taken) view.root.scrollIntoView({ block: "nearest" });
+      return taken;
+    },
+  };
+}
