@@ -10,6 +10,8 @@ import { routesFrames } from "./generator.ts";
 import { tIdentity } from "./identity.ts";
 import { tLink, tLinkForced, tLoopback } from "./links.ts";
 import { tMaxFrame } from "./maxframe.ts";
+import { tPhyCapture, tPhyTraffic } from "./phy.ts";
+import { canPhyGenerate } from "./phygenerator.ts";
 import { tXadc } from "./rails.ts";
 import { FPGA_PCS, tPcs } from "./receivers.ts";
 import type { CopperSpeed, Speed } from "./speed.ts";
@@ -32,7 +34,12 @@ export function planOf(test: SelfTest): PlannedTest[] {
     ...(test.entry.info.tenG ? healthTests(test.entry.info.fpga ?? 0) : []),
     ...test.speeds.flatMap((speed) => speedTests(test, speed)),
     ...(test.canGenerate ? generatorTests(test, hasTwoPorts) : []),
-    ...when(!test.canGenerate && hasTwoPorts, {
+    ...when(canPhyGenerate(test) && hasTwoPorts, {
+      id: "phy-capture",
+      name: "Capture armed three times, both ports sending jumbo",
+      run: tPhyCapture,
+    }),
+    ...when(!test.canGenerate && !canPhyGenerate(test) && hasTwoPorts, {
       id: "traffic",
       name: "Generated traffic",
       run: (_, r) => r.skip("this model has no packet generator"),
@@ -62,22 +69,27 @@ const healthTests = (fpga: number): PlannedTest[] => [
   ...when(fpga >= FPGA_PCS, { id: "pcs", name: "Receiver lock and PCS errors", run: tPcs }),
 ];
 
-function speedTests({ canGenerate }: SelfTest, speed: Speed): PlannedTest[] {
+function speedTests(test: SelfTest, speed: Speed): PlannedTest[] {
   const { key, label } = speed;
   return [
-    { id: `link@${key}`, name: `Link at ${label}`, run: (test, r) => tLink(test, r, speed) },
+    { id: `link@${key}`, name: `Link at ${label}`, run: (_, r) => tLink(test, r, speed) },
     ...(speed.kind === "copper" && speed.lineMbps < GIGABIT ? [forcedLink(speed)] : []),
+    ...when(canPhyGenerate(test) && speed.kind === "copper", {
+      id: `phy-traffic@${key}`,
+      name: `Traffic both ways at ${label}`,
+      run: (_, r) => tPhyTraffic(test, r, speed),
+    }),
     ...when(
-      canGenerate,
+      test.canGenerate,
       {
         id: `traffic-ab@${key}`,
         name: `Traffic A to B at ${label}`,
-        run: (test, r) => tTraffic(test, r, { speed, outPort: 0 }),
+        run: (_, r) => tTraffic(test, r, { speed, outPort: 0 }),
       },
       {
         id: `traffic-ba@${key}`,
         name: `Traffic B to A at ${label}`,
-        run: (test, r) => tTraffic(test, r, { speed, outPort: 1 }),
+        run: (_, r) => tTraffic(test, r, { speed, outPort: 1 }),
       },
     ),
   ];

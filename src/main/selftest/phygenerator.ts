@@ -1,0 +1,117 @@
+/** The generators of the two copper PHYs, and the wire that they need for themselves. */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import { has } from "../../core/caps.ts";
+import { CAPABILITY } from "../../core/shared/capability.ts";
+import type { PerPort } from "../../core/shared/reading.ts";
+import type { PortStatistics } from "../../core/shared/unitrecords.ts";
+import * as capture from "../capture.ts";
+import type { SelfTest } from "./engine.ts";
+import { waitLink } from "./speed.ts";
+import type { TestRun } from "./testrun.ts";
+import { num } from "./text.ts";
+
+/** Only units without a frame generator need them. */
+export const canPhyGenerate = ({ caps, canGenerate }: SelfTest): boolean =>
+  !canGenerate && [CAPABILITY.phyVSC8502, CAPABILITY.phyVSC8641].some((phy) => has(caps, phy));
+
+export type PhyCounts = PerPort<PortStatistics>;
+
+export const phyCounts = (handle: number): PhyCounts | null =>
+  capture.statisticsV1(handle)?.ports ?? null;
+
+/** By how much a port has counted up. */
+export const countedSince = (
+  before: PhyCounts,
+  after: PhyCounts,
+  port: 0 | 1,
+  field: keyof PortStatistics,
+): number => after[port][field] - before[port][field];
+
+/** The frames that a port cuts short when it stops have landed by then. */
+const LANDED_MS = 600;
+
+/** Whatever becomes of the round, neither port sends after it. Null when they would not start. */
+export async function whileSending<Answer>(
+  r: TestRun,
+  handle: number,
+  lengthBytes: number,
+  round: () => Promise<Answer>,
+): Promise<Answer | null> {
+  try {
+    const started = await phyGenBoth(handle, lengthBytes);
+    return r.check("both generators start", started) ? await round() : null;
+  } finally {
+    for (const port of [0, 1]) capture.pktGenStop(handle, port);
+    await sleep(LANDED_MS);
+  }
+}
+
+const START_TRIES = 20;
+const START_POLL_MS = 250;
+
+/** Has both ports send to each other until they are stopped. */
+async function phyGenBoth(handle: number, lengthBytes: number): Promise<boolean> {
+  const started = [0, 1].map((port) =>
+    capture.pktGenStartEx(handle, port, {
+      Continuous: 1,
+      LengthBytes: lengthBytes,
+      DestinationNibble: port === 0 ? 1 : 0,
+      SourceNibble: port,
+      RandomPayload: 1,
+      PayloadPattern: 0,
+      LowRate: 0,
+      BadFcs: 0,
+    }),
+  );
+  if (!started.every(Boolean)) return false;
+  for (let tries = 0; tries < START_TRIES; tries++) {
+    await sleep(START_POLL_MS);
+    if (capture.pktGenStats(handle)?.every(({ running }) => running)) break;
+  }
+  return true;
+}
+
+/** Frames a second. */
+const BUSY = 100;
+
+/**
+ * With a patch cable between the ports, frames that came in while the unit was inline go round at
+ * line rate until the link drops.
+ */
+export async function quietWire(test: SelfTest, r: TestRun, handle: number): Promise<boolean> {
+  const before = await wireRate(handle);
+  if (before < BUSY) return true;
+  const found = `${Math.round(before)} frames/s with nothing generating`;
+  test.log(`the wire is not idle: ${found} - dropping the link to empty it`);
+  await bounceLink(test);
+  const after = await wireRate(handle);
+  const circulating = `${num(Math.round(after))} frames/s already circulating`;
+  return r.check("the wire is idle before the run", after < BUSY, circulating);
+}
+
+const RATE_MS = 400;
+
+/** The frames a second that the busier port receives. */
+async function wireRate(handle: number): Promise<number> {
+  const before = phyCounts(handle);
+  await sleep(RATE_MS);
+  const after = phyCounts(handle);
+  if (!before || !after) return 0;
+  const framesOf = (port: 0 | 1) =>
+    countedSince(before, after, port, "totalValid") + countedSince(before, after, port, "crcError");
+  return (Math.max(framesOf(0), framesOf(1)) * 1000) / RATE_MS;
+}
+
+const DROPPED_MS = 1500;
+
+async function bounceLink(test: SelfTest): Promise<void> {
+  const found = capture.portsSpeed(test.id);
+  if (!found) return;
+  // Any change of what the ports offer takes the link down.
+  const [a, b] = found.map((port) => ({ ...port, Autonegotiation: port.Autonegotiation ? 0 : 1 }));
+  if (a && b) capture.setPortsSpeed(test.id, [a, b]);
+  await sleep(DROPPED_MS);
+  capture.setPortsSpeed(test.id, found);
+  await waitLink(test);
+}
