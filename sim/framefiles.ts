@@ -126,12 +126,16 @@ export function playCapture(
   });
 }
 
+/** What left a port since the last call. */
+export const sentFrames = (unit: string, port: number): WireFrame[] =>
+  withRecordFile((path) => {
+    simSent(unit, port, path);
+    return readRecords(readFileSync(path));
+  });
+
 /** Writes what left a port since the last call as a capture file; the answer counts the frames. */
 export function saveSent(unit: string, port: number, file: string): number {
-  return withRecordFile((path) => {
-    simSent(unit, port, path);
-    const frames = readRecords(readFileSync(path));
-    writeFileSync(file, writePcapng(frames));
-    return frames.length;
-  });
+  const frames = sentFrames(unit, port);
+  writeFileSync(file, writePcapng(frames));
+  return frames.length;
 }

@@ -23,6 +23,7 @@ beforeAll(() => {
   writeFileSync(file("new.hw"), bitstream(495, false, [HERON_PLUS]));
   writeFileSync(file("new.sw"), softwareImage("0.2.5.18"));
   writeFileSync(file("a0.bin"), Buffer.alloc(256, 1));
+  writeFileSync(file("frames"), JSON.stringify([{ hex: "55".repeat(64) }]));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
@@ -96,6 +97,11 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
   ["diag eyescan abort", HERON, WREN],
   [`diag streamblocks --file ${file("blocks")} --seconds 1`, HERON, WREN],
   ["selftest --only identity", HERON],
+  ["pktgen status", GENERATOR],
+  ["pktgen pps", GENERATOR, WREN],
+  ["pktgen10g route perframe", GENERATOR, WREN],
+  ["pktgen profile", GENERATOR, WREN],
+  [`pktgen load --file ${file("frames")}`, GENERATOR, HERON],
   ["restart", HERON],
   ["wireshark status", HERON],
   ["capturestate", HERON, OLD_DRIVER],
@@ -108,9 +114,10 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
 ];
 
 /** What this build answers with one line. */
-const LATER = ["pktgen status", "tunnel serve --a 10.0.0.5/24"];
+const LATER = ["tunnel serve --a 10.0.0.5/24"];
 
-const CANNOT = /this (device|platform) has no |: Failed: |: no module$|^No Kelvane in/m;
+const CANNOT =
+  /this (device|platform) has no |: Failed: |generator is off|: no module$|^No Kelvane in/m;
 
 /** These take a second, or leave no unit that could do it again. */
 const ONCE = /--seconds|--restart|recovery boot/;
@@ -252,6 +259,45 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
     { code: 0, errors: "" },
     { code: 1, errors: early },
   ]);
+});
+
+test.concurrent("a generator takes orders, and is idle when its caller is gone", async () => {
+  const serve = async (
+    orders: string,
+    { ceiling = "", closeAfter }: { ceiling?: string; closeAfter?: string } = {},
+    end: (child: ChildProcess) => unknown = ({ stdin }) => stdin?.end(),
+  ) => {
+    const units = freshUnits();
+    const line = `pktgen serve --file ${file("frames")}${ceiling} -d 1`;
+    const { child, ended } = start("kelvane-cmd.cjs", line.split(" "), units, closeAfter);
+    child.stdin.write(orders);
+    const running = () => tool("pktgen status -d 1 --json", units).then(({ output }) => output);
+    if (!closeAfter) await until(async () => (await running()).includes('"running": true'));
+    await end(child);
+    const { code, output, errors } = await ended;
+    expect(JSON.parse(await running())).toMatchObject({ running: false });
+    return { code, errors, answers: output.trimEnd().split("\n").slice(1) };
+  };
+  const quiet = { code: 0, errors: "" };
+  const [orders, ceiling, interrupted, unread] = await Promise.all([
+    serve("rate abc\njump\n\nshape 50 20\nRATE 30\nstart 0.5\nrate 50\n"),
+    serve("rate 50\nrate 90\n", { ceiling: " --ceiling 80" }),
+    serve("start\n", {}, (child) => child.kill("SIGINT")),
+    serve("rate\n", { closeAfter: "rate ok" }, async ({ stdin, stdout }) => {
+      await until(() => stdout?.destroyed);
+      stdin?.write("rate\n");
+    }),
+  ]);
+  expect(orders).toEqual({
+    ...quiet,
+    answers: [
+      ...["what? rate", "what? jump", "shape ok 50 20 gap 9-13", "rate ok 30 gap 26"],
+      ...["what? start", "rate ok 50 gap 11"],
+    ],
+  });
+  expect(ceiling).toEqual({ ...quiet, answers: ["rate ok 50 gap 16-6", "rate ok 90 gap 0-6"] });
+  expect(interrupted).toEqual({ ...quiet, answers: ["start ok"] });
+  expect(unread).toMatchObject(quiet);
 });
 
 test.concurrent("the application's executable relays the tool", async () => {

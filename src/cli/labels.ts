@@ -104,6 +104,9 @@ export function wordFor(vocabulary: Vocabulary, field: string, value: unknown): 
   return typeof value === "number" ? words?.[value] : undefined;
 }
 
+/** Traffic modes by the library's number. */
+export const TRAFFIC_MODES = ["capture", "analysis", "generator"];
+
 /** What an SFP cage runs at. */
 export function rateWord(oneGig: boolean): string {
   return oneGig ? "1 Gb/s" : "10 Gb/s";

@@ -4,8 +4,11 @@ export { type CapturedFrame, type CaptureReadResult, readCapture } from "./pktge
 export {
   configRead,
   configWrite,
+  FORMAT,
   type GeneratorConfig,
   type ListedFrame,
+  MODE_NAMES,
+  readFrame,
 } from "./pktgen/config.ts";
 export { crc32, hasTrailingFcs, preambleBytes } from "./pktgen/frame.ts";
 export { pcapngWrite } from "./pktgen/pcapng.ts";

@@ -2,7 +2,7 @@ import * as capture from "../../main/capture.ts";
 import { report, undone } from "../answers.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { rateWord } from "../labels.ts";
+import { rateWord, TRAFFIC_MODES } from "../labels.ts";
 import { hex2 } from "../output.ts";
 import { pick } from "../units.ts";
 
@@ -61,15 +61,13 @@ function cageRates(handle: number): [boolean, boolean] | null {
   return both === null ? null : [both, both];
 }
 
-/** Traffic modes by the library's number. */
-const MODES = ["capture", "analysis", "generator"];
 const BOTH_ENGINES = 3;
 
 async function mode({ opts, words: [word = "show", value] }: Call): Promise<Answer> {
   const noun = "traffic mode (10G family, SW firmware 0.2.4.4)";
   const unit = await pick(opts);
   if (word === "set") {
-    const wanted = MODES.indexOf(String(opts.get("mode") ?? value));
+    const wanted = TRAFFIC_MODES.indexOf(String(opts.get("mode") ?? value));
     if (wanted < 0) return die("give the mode: mode set --mode capture|generator");
     if (!capture.setTrafficMode(unit.handle, wanted, BOTH_ENGINES)) return undone(unit, noun);
   } else if (word !== "show") {
@@ -77,7 +75,7 @@ async function mode({ opts, words: [word = "show", value] }: Call): Promise<Answ
   }
   const now = capture.trafficMode(unit.handle);
   if (!now) return undone(unit, noun);
-  const known = MODES[now.mode];
+  const known = TRAFFIC_MODES[now.mode];
   const enables = `function enable mask 0x${hex2(now.mask)}`;
   return report(unit, [`Traffic mode: ${known ?? "?"} (${enables})`], {
     mode: known ?? now.mode,

@@ -30,8 +30,17 @@ export const MAX_FRAME_BYTES = 0x3fff;
 export const MAX_FRAMES = 255;
 /** The generator's frame memory. */
 export const BRAM_BYTES = 16384;
+/** The unit fills up what is shorter. */
+export const MIN_FRAME_BYTES = 60;
 /** The longest gap in words of 6.4 ns: about 440 s. */
 export const MAX_GAP_WORDS = 2 ** 36 - 1;
+
+/** What these frames take of the frame memory: each begins at a word of its own. */
+export const memoryBytes = (frames: readonly Pick<GeneratorFrame, "data">[]): number =>
+  frames.reduce(
+    (sum, { data }) => sum + Math.ceil(Math.max(data.length, MIN_FRAME_BYTES) / 8) * 8,
+    0,
+  );
 
 /** What a file, a clipboard or a storage says of a frame beside its bytes. */
 type Told = { readonly [Name in Exclude<keyof GeneratorFrame, "data">]?: unknown };

@@ -3,7 +3,7 @@
 export * from "./detector.ts";
 export { Device } from "./device.ts";
 export * from "./filters.ts";
-export { forgetTable } from "./loadedtable.ts";
+export { forgetTable, holdsFrames } from "./loadedtable.ts";
 export { Manager } from "./manager.ts";
 export { type Identity, TYPE_MODEL } from "./models.ts";
 export { OPERATIONS } from "./operations.ts";

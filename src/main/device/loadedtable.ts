@@ -32,13 +32,19 @@ export function loadOnce(
   if (stamps && table?.stamp === stamps.table && markIn(table.file) === table.mark) return true;
 
   const file = markFile(device);
-  const holdsBytes = stamps !== null && markIn(file)?.endsWith(stamps.bytes);
+  const bytesAreThere = holdsFrames(device, frames);
   forget(device, file);
-  const loaded = push(withFrames || !holdsBytes);
+  const loaded = push(withFrames || !bytesAreThere);
   if (loaded && stamps && file !== null) {
     keep(device, { stamp: stamps.table, file, mark: `${randomUUID()} ${stamps.bytes}` });
   }
   return loaded;
+}
+
+/** Whether the unit's frame memory has these frames, whichever program put them there. */
+export function holdsFrames(device: Device, frames: readonly GeneratorDescriptor[]): boolean {
+  const stamps = stampsOf(frames, false);
+  return stamps !== null && markIn(markFile(device))?.endsWith(stamps.bytes) === true;
 }
 
 function keep(device: Device, table: LoadedTable): void {

@@ -12,9 +12,10 @@ export interface GeneratorConfig extends Omit<BridgeGeneratorConfig, "frames"> {
   frames: ListedFrame[];
 }
 
-const FORMAT = "kelvane-pktgen10g";
+export const FORMAT = "kelvane-pktgen10g";
 const VERSION = 1;
-const MODE_NAMES = ["none", "increment", "decrement", "random"];
+/** How a field changes from lap to lap, by the mode's number. */
+export const MODE_NAMES = ["none", "increment", "decrement", "random"];
 
 export function configWrite(config: GeneratorConfig): string {
   const { manager, frames } = config;
@@ -96,7 +97,8 @@ function parse(text: string): Json | null {
   }
 }
 
-function readFrame(row: unknown): ListedFrame | null {
+/** Null for what the generator cannot send. */
+export function readFrame(row: unknown): ListedFrame | null {
   if (!isObject(row) || !isHex(row.data)) return null;
   const mode = (value: unknown) =>
     typeof value === "number" ? value : Math.max(0, MODE_NAMES.indexOf(String(value)));

@@ -3,14 +3,16 @@
  * of 6.4 ns, its frame memory in words of eight bytes.
  */
 
-import { MAX_GAP_WORDS } from "../../../../core/shared/generatorframe.ts";
+import {
+  MAX_GAP_WORDS,
+  MIN_FRAME_BYTES,
+  memoryBytes,
+} from "../../../../core/shared/generatorframe.ts";
 import { frameCost, GIGABIT_WORDS, WORD_NS } from "../../../../core/shared/pacing.ts";
 import { OS_LOCALE, parseNum } from "../../locale.ts";
 import type { PortIndex } from "../../ui.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
 
-/** The unit fills up what is shorter. */
-const MIN_BYTES = 60;
 const PREAMBLE_AND_FCS = 12;
 
 /** Whole words, rounded; 0 for what is no duration. */
@@ -45,17 +47,9 @@ export function parseUs(text: string): number {
 
 type Bytes = Pick<GeneratorRow, "data" | "preamble">;
 
-/** The words that a frame takes in the frame memory. */
-export const frameWords8 = ({ data }: Bytes): number =>
-  Math.ceil(Math.max(data.length, MIN_BYTES) / 8);
-
 /** The rows that are sent. */
 export const sendable = (frames: readonly GeneratorRow[]): readonly GeneratorRow[] =>
   frames.filter(({ enabled }) => enabled);
-
-/** The frame memory that these rows take. */
-export const memoryBytes = (frames: readonly Bytes[]): number =>
-  frames.reduce((sum, frame) => sum + frameWords8(frame) * 8, 0);
 
 /** The frame memory that the rows take which are sent. */
 export const frameBytes = (frames: readonly GeneratorRow[]): number =>
@@ -63,7 +57,7 @@ export const frameBytes = (frames: readonly GeneratorRow[]): number =>
 
 /** The length of a frame on the wire, with preamble and FCS; a raw one brings its own. */
 export const wireLength = ({ data, preamble }: Bytes): number =>
-  preamble > 0 ? data.length : Math.max(data.length, MIN_BYTES) + PREAMBLE_AND_FCS;
+  preamble > 0 ? data.length : Math.max(data.length, MIN_FRAME_BYTES) + PREAMBLE_AND_FCS;
 
 /** The words that the engine spends on the frame itself. */
 export const engineWords = (frame: Bytes): number => frameCost(wireLength(frame)) / 8;

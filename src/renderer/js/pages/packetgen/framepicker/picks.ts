@@ -1,9 +1,8 @@
 /** The list that the picker puts together, and what of it the generator has room for. */
 
-import { BRAM_BYTES, MAX_FRAMES } from "../../../../../core/shared/generatorframe.ts";
+import { BRAM_BYTES, MAX_FRAMES, memoryBytes } from "../../../../../core/shared/generatorframe.ts";
 import type { GeneratorRow } from "../records.ts";
 import { stampedAfter } from "../rows.ts";
-import { memoryBytes } from "../timing.ts";
 
 /** A row in the list. Its object stays the same when the row gets another port. */
 export interface Pick {

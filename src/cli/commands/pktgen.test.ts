@@ -1,0 +1,206 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, test } from "vitest";
+import { simFail, simSet, useScenario } from "../../../sim/control.ts";
+import { sentFrames } from "../../../sim/framefiles.ts";
+import { answer, lines, run, TAP } from "../testing.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "kelvane-pktgen-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+beforeEach(() => useScenario({}));
+
+let files = 0;
+/** The path of a new file with that content. */
+function file(content: unknown): string {
+  const path = join(folder, `${++files}.json`);
+  writeFileSync(path, typeof content === "string" ? content : JSON.stringify(content));
+  return path;
+}
+
+/** The default fleet's unit with the generator. */
+const GEN = "Kelvane Heron+ 00:00:5e:00:53:20";
+
+/** UDP over IPv4, so many bytes long. */
+function udp(length: number): string {
+  const frame = Buffer.alloc(length, 0x55);
+  frame.write(`${"0a".repeat(12)}080045000000000000004011`, "hex");
+  return frame.toString("hex");
+}
+
+const PAIR = file([{ hex: udp(64) }, { hex: `${udp(64).slice(0, -2)} 66`, port: "b" }]);
+const CONFIG = file({
+  format: "kelvane-pktgen10g",
+  gap: 7,
+  count: 9,
+  frames: [
+    { data: udp(100), srcMode: "increment", dstMode: 7, timestampNs: 0 },
+    { data: udp(14), gap: 20, gapMax: 40, badFcs: true, port: "B" },
+  ],
+});
+
+test("frames leave by their ports as the list has them", async () => {
+  expect(await run(`pktgen load --file ${PAIR} -d 1`)).toEqual({
+    code: 0,
+    output: `${GEN}: 2 frames loaded\n`,
+  });
+  const { code, output } = await run("pktgen send --frames 60 --salvos 4 --rate 40 -d 1");
+  expect({ code, output }).toEqual({
+    code: 0,
+    output: `${GEN}: 4 salvos of 60 in 0.1 s, 60 sent\n`,
+  });
+  for (const [port, last] of [0x55, 0x66].entries()) {
+    const sent = sentFrames("gen", port);
+    expect(sent.length).toBe(120);
+    expect(new Set(sent.map(({ bytes }) => bytes.at(-1)))).toEqual(new Set([last]));
+  }
+});
+
+test("a list is shown without a unit", async () => {
+  useScenario("empty");
+  expect((await run(`pktgen show --config ${CONFIG} --port B`)).output).toBe(
+    [
+      "   #  bytes src       dst       badFCS gap          gap max      port",
+      "   1    100 increment random    no     default      -            B",
+      "   2     14 none      none      yes    0.128 us     0.256 us     B",
+      "2 frame(s), 160 bytes of 16384",
+      "",
+    ].join("\n"),
+  );
+  const plain = file({ frames: [{ hex: "00".repeat(60) }, { hex: udp(60), gapWords: 9 }] });
+  expect((await run(`pktgen layout --file ${plain}`)).output.split("\n").slice(1)).toEqual([
+    "   1     60   (no IP: no address modifiers)",
+    "   2     60       26       30       24       40",
+    "",
+  ]);
+});
+
+test.each([
+  ["load --file", '[{ "hex": "00" }', /^the frame list is not JSON: /],
+  ["load --file", { frames: [] }, "the frame list is empty"],
+  ["load --file", [{ hex: "00".repeat(59) }], "frame 0: 59 bytes, under the 60 a frame needs"],
+  ["shape --file", [{ hex: `${udp(60)}0g` }], /^frame 0: "hex" must be an even number/],
+  ["serve --file", [{ hex: udp(60), gapWords: "x" }], 'frame 0: "gapWords" must be a number'],
+  ["update --file", Array(256).fill({ hex: udp(60) }), /^the generator holds 255 frames/],
+  ["load --file", Array(2).fill({ hex: udp(8200) }), /^the generator holds 255 frames/],
+  ["load --config", { frames: [{ data: "00".repeat(13) }] }, /^frame 1: "data" must be the frame/],
+  ["start --config", { frames: "none" }, /is not a generator configuration \(no frames\)$/],
+  ["start --config", "no file", /is not a generator configuration: /],
+])("pktgen %s refuses a bad list before any unit is asked", async (words, content, message) => {
+  useScenario("empty");
+  await expect(run(`pktgen ${words} ${file(content)}`)).rejects.toThrow(message);
+});
+
+test.each([
+  ["send", /^send needs --frames/],
+  ["send --frames many", /^--frames takes/],
+  ["send --frames 5 --rate fast", /^--rate takes a number/],
+  ["start --gap -1", /^--gap takes/],
+  [`shape --file ${PAIR} --percent half`, /^--percent takes a number/],
+  ["profile set --shape sweep", /^a profile in percent needs --bytes/],
+  ["profile --shape wave", /^--shape must be one of off, flat,/],
+  ["profile --shape sweep --bytes 64 --swing 40", /^--swing takes "even"/],
+  ["pps maybe", "pps takes on or off"],
+  ["route C", /^the route is A, B/],
+  ["serve", /^serve needs --file/],
+  ["fire", /^pktgen: unknown "fire"/],
+])("pktgen %s sends nothing", async (words, message) => {
+  await expect(run(`pktgen ${words} -d 1`)).rejects.toThrow(message);
+  expect(await answer("pktgen status -d 1")).toMatchObject({ running: false, sent: 0 });
+});
+
+test("a unit that does not generate says what to do", async () => {
+  const off = `${TAP}: the packet generator is off: the unit`;
+  const load = `pktgen load --file ${PAIR}`;
+  expect(await run(load)).toEqual({
+    code: 1,
+    output: `${off} runs the capture firmware - load the generator firmware first (Kelvane Manager, Device page)\n`,
+  });
+  simSet("tap", "fpga", 466);
+  const mode = "is in capture mode - switch it first: mode set --mode generator";
+  expect(await run(load)).toEqual({ code: 1, output: `${off} ${mode}\n` });
+  expect(await answer(load)).toMatchObject({ ok: false });
+  expect((await run("pktgen stop")).code).toBe(0);
+});
+
+test.each([
+  [
+    `shape --file ${PAIR} --percent 50 --jitter 20`,
+    "50% of the link, jitter 20% - gap 9 to 13 words",
+  ],
+  [`shape --file ${PAIR} --percent 50`, "50% of the link - gap 11 words"],
+  [`shape --file ${PAIR}`, "10% of the link - gap 99 words"],
+  [`shape --file ${PAIR} --percent 150`, "150% of the link - gap 0 words"],
+  ["profile --shape sweep --bytes 64", "sweep, 100.0% to 5.3% of the link every 1 s"],
+  ["profile set --shape flat --from 3 --bytes 64", "flat, 3.1% to 3.1% of the link every 1 s"],
+  ["profile set --shape triangle --words --every 0.5", "triangle, gap 2 to 200 words every 0.5 s"],
+  [
+    "profile set --gap --to 9 --every 0.1 --swing even",
+    "random, gap 2 to 9 words every 0.125 s, gap alternating either side of the mean",
+  ],
+  ["profile set --shape off", "off"],
+  ["start --gap --frames 10", "generating"],
+  ["stop", "stopped"],
+])("pktgen %s says %s", async (words, text) => {
+  expect(await run(`pktgen load --file ${PAIR} -d 1`)).toMatchObject({ code: 0 });
+  expect(await run(`pktgen ${words} -d 1`)).toEqual({ code: 0, output: `${GEN}: ${text}\n` });
+});
+
+test("what holds for every run is read back", async () => {
+  expect(await lines("pktgen route perframe -d 1")).toEqual([
+    "Generator route : each frame's own port (4)",
+  ]);
+  expect(await lines("pktgen route 3 -d 1")).toEqual(["Generator route : ? (3)"]);
+  await run("pktgen pps on -d 1");
+  expect((await lines("pktgen pps --lead 500 -d 1"))[0]).toMatch(
+    /^PPS-aligned runs : on, lead 500/,
+  );
+  await run(
+    `pktgen profile --shape random --config ${CONFIG} --swing 40-10 --run 8 --jitter 4 -d 1`,
+  );
+  expect(await lines("pktgen profile -d 1")).toEqual([
+    "Traffic profile : random, 100.0% to 5.3% of the link (frames of 92 bytes on the wire) every 1.000 s, jitter +/-4 words over runs of 8-8 frames, gap swinging 10-40 words",
+  ]);
+  await run("pktgen profile --shape flat --words -d 1");
+  expect(await lines("pktgen profile show -d 1")).toEqual([
+    "Traffic profile : off (the gaps of the frame list)",
+  ]);
+});
+
+test("shaping leaves the engine as it was, running or idle", async () => {
+  await run(`pktgen load --file ${PAIR} -d 1`);
+  const shape = `pktgen shape --file ${PAIR} --percent 1 -d 1`;
+  expect(await answer(shape)).toMatchObject({ shaped: true, running: false });
+  expect(await answer("pktgen status -d 1")).toMatchObject({ running: false });
+  await run("pktgen start -d 1");
+  expect(await answer(shape)).toMatchObject({ shaped: true, running: true });
+  expect(await answer("pktgen status -d 1")).toMatchObject({ running: true });
+});
+
+test("a list that the unit does not hold goes into it whole", async () => {
+  await run(`pktgen load --file ${PAIR} -d 1`);
+  const update = (list: string) => run(`pktgen update --file ${list} -d 1`);
+  expect((await update(PAIR)).output).toMatch(
+    /: descriptors of 2 frame\(s\) updated \(frame bytes/,
+  );
+  await update(file([{ hex: `${udp(80).slice(0, -2)}77` }]));
+  await run("pktgen send --frames 2 -d 1");
+  expect(sentFrames("gen", 0).map(({ bytes }) => [bytes.length, bytes.at(-1)])).toEqual([
+    ...[80, 80].map((length) => [length, 0x77]),
+  ]);
+});
+
+test("the first refused start ends the salvos, a refused stop matters while frames go out", async () => {
+  await run(`pktgen load --file ${PAIR} -d 1`);
+  simFail("gen", "PktGen10GStart", -1, -1);
+  expect(await run("pktgen send --frames 5 --salvos 3 -d 1")).toEqual({
+    code: 1,
+    output: `${GEN}: Failed: the generator would not start\n`,
+  });
+  simFail("gen", "PktGen10GStart", -1, 0);
+  simFail("gen", "PktGen10GStop", -1, -1);
+  expect((await run("pktgen stop -d 1")).code).toBe(0);
+  await run("pktgen start -d 1");
+  simFail("gen", "FpgaWrite", -1, -1); // else the engine ends with its enable
+  expect(await answer("pktgen stop -d 1")).toMatchObject({ ok: false });
+});

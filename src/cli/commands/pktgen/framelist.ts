@@ -1,0 +1,127 @@
+/** The frames that a command is given: as a list in hex, or as the Manager's configuration file. */
+
+import { messageOf } from "../../../core/shared/failure.ts";
+import {
+  BRAM_BYTES,
+  MAX_FRAMES,
+  MAX_GAP_WORDS,
+  MIN_FRAME_BYTES,
+  memoryBytes,
+} from "../../../core/shared/generatorframe.ts";
+import * as capture from "../../../main/capture.ts";
+import { FORMAT, readFrame } from "../../../main/pktgen.ts";
+import { die, hexBytes, type Options, portOf, textOf } from "../../args.ts";
+import { readText } from "../../stdin.ts";
+import { MOST } from "./numbers.ts";
+
+/** The frames as the unit is loaded with them. */
+export type Table = readonly capture.GeneratorDescriptor[];
+
+type Json = Readonly<Record<string, unknown>>;
+
+export interface GeneratorFile {
+  readonly frames: Table;
+  /** The gap of frames without one of their own, in words. */
+  readonly gap: number;
+  /** How many frames to send; 0 for no end. */
+  readonly count: number;
+}
+
+const recordOf = (value: unknown): Json =>
+  typeof value === "object" && value !== null ? (value as Json) : {};
+
+/** Some editors put a byte-order mark in front. */
+const parsed = (text: string): unknown => JSON.parse(text.replace(/^\uFEFF/, ""));
+
+/** A number of a file; a missing one is 0. Taken for 0, a damaged one would flood the link. */
+function amount(value: unknown, most: number, name: string): number {
+  const number = Number(value ?? 0);
+  return number >= 0 ? Math.min(Math.round(number), most) : die(`${name} must be a number`);
+}
+
+/** The configuration file of the Manager. Every frame goes to the port given here. */
+export async function readConfig(path: string, port: number): Promise<GeneratorFile> {
+  const refuse = (failure: unknown) =>
+    die(`${path} is not a generator configuration: ${messageOf(failure)}`);
+  return fileOf(await readText(path).then(parsed).catch(refuse), path, port);
+}
+
+function fileOf(document: unknown, path: string, port: number): GeneratorFile {
+  const { frames, gap, count } = recordOf(document);
+  if (!Array.isArray(frames) || frames.length === 0) {
+    return die(`${path} is not a generator configuration (no frames)`);
+  }
+  return {
+    frames: frames.map((frame, index) => configured(recordOf(frame), `frame ${index + 1}`, port)),
+    gap: amount(gap, MOST, '"gap"'),
+    count: amount(count, MOST, '"count"'),
+  };
+}
+
+const SHORTEST_CONFIGURED = 14;
+
+function configured(row: Json, name: string, port: number): capture.GeneratorDescriptor {
+  const bytes = hexBytes(typeof row.data === "string" ? row.data : undefined);
+  if (!bytes || bytes.length < SHORTEST_CONFIGURED) {
+    return die(`${name}: "data" must be the frame in hex`);
+  }
+  const frame = readFrame({ ...row, data: bytes.toString("hex"), timestampNs: 0 });
+  if (!frame) return die(`${name}: no frame that the generator could send`);
+  const { srcMode, dstMode, srcOffset, dstOffset } = frame;
+  const unplaced = (srcMode > 0 || dstMode > 0) && !srcOffset && !dstOffset;
+  return {
+    ...frame,
+    gapWords: amount(row.gap, MAX_GAP_WORDS, `${name}: "gap"`),
+    gapMaxWords: amount(row.gapMax, MAX_GAP_WORDS, `${name}: "gapMax"`),
+    rawPreamble: frame.preamble,
+    port,
+    // The Manager leaves it to each reader to find the fields; the library finds no ports.
+    sportMode: 0,
+    dportMode: 0,
+    ...(unplaced && capture.pktgenLayout(frame.data, frame.preamble)),
+  };
+}
+
+function listed(row: Json, name: string): capture.GeneratorDescriptor {
+  const digits = String(row.hex ?? "").replace(/\s/g, "");
+  if (!/^(?:[\da-f]{2})+$/i.test(digits)) {
+    return die(`${name}: "hex" must be an even number of hex digits`);
+  }
+  const data = Buffer.from(digits, "hex");
+  if (data.length < MIN_FRAME_BYTES) {
+    return die(`${name}: ${data.length} bytes, under the ${MIN_FRAME_BYTES} a frame needs`);
+  }
+  return {
+    data,
+    gapWords: amount(row.gapWords, MAX_GAP_WORDS, `${name}: "gapWords"`),
+    port: String(row.port).toLowerCase() === "b" ? 1 : 0,
+  };
+}
+
+/** The frames of `--config`, or of `--file`, which is the input when it names no file. */
+export async function readFrames(opts: Options): Promise<Table> {
+  const config = textOf(opts, "config");
+  if (config) return (await readConfig(config, portOf(opts, true))).frames;
+  const path = textOf(opts, "file") ?? "-";
+  const text = await readText(path);
+  let document: unknown;
+  try {
+    document = parsed(text);
+  } catch (failure) {
+    return die(`the frame list is not JSON: ${messageOf(failure)}`);
+  }
+  const { format, frames } = recordOf(document);
+  if (format === FORMAT) return fileOf(document, path, portOf(opts, true)).frames;
+  const list = Array.isArray(document) ? document : frames;
+  if (!Array.isArray(list) || list.length === 0) return die("the frame list is empty");
+  return list.map((row, index) => listed(recordOf(row), `frame ${index}`));
+}
+
+/** The frames for the unit, which has room for them. */
+export async function readTable(opts: Options): Promise<Table> {
+  const frames = await readFrames(opts);
+  if (frames.length <= MAX_FRAMES && memoryBytes(frames) <= BRAM_BYTES) return frames;
+  return die(
+    `the generator holds ${MAX_FRAMES} frames and ${BRAM_BYTES} bytes at most, each frame in whole words of 8 bytes`,
+  );
+}

@@ -1,0 +1,147 @@
+/** The traffic profile: a load that varies by itself, in the unit and without any process. */
+
+import { MIN_FRAME_BYTES } from "../../../core/shared/generatorframe.ts";
+import { rateIndexForPercent, ratePercentForIndex } from "../../../core/shared/pacing.ts";
+import type { GeneratorProfile } from "../../../core/shared/unitrecords.ts";
+import * as capture from "../../../main/capture.ts";
+import { brief, report, undone } from "../../answers.ts";
+import { die, given, type Options, textOf } from "../../args.ts";
+import type { Call } from "../../command.ts";
+import { fixed } from "../../output.ts";
+import { readFrames } from "./framelist.ts";
+import { MOST, numberIn } from "./numbers.ts";
+import type { Verb, Work } from "./verb.ts";
+
+/** Shape words by the unit's mode; off and flat share one. */
+const SHAPES = new Map([
+  ["off", 0],
+  ["flat", 0],
+  ["random", 1],
+  ["sweep", 2],
+  ["triangle", 3],
+  ["square", 4],
+]);
+const SHAPE_NAMES = ["flat", "random", "sweep", "triangle", "square"];
+
+const NOUN = "traffic profile (HW firmware 0452)";
+
+export const profile: Verb = (call) => {
+  const [word = call.opts.has("shape") ? "set" : "show"] = call.words;
+  if (word === "show") return show;
+  return word === "set" ? set(call) : die("pktgen profile: show, or set --shape ...");
+};
+
+const show: Work = ({ unit }) => {
+  const held = capture.pktgenProfileGet(unit.handle);
+  return held ? report(unit, [profileText(held)], { profile: held }) : undone(unit, NOUN);
+};
+
+const percentText = (index: number) => `${fixed(ratePercentForIndex(index), 1)}%`;
+
+const boundsText = ({ rateDomain, minWords, maxWords }: GeneratorProfile) =>
+  rateDomain
+    ? `, ${percentText(minWords)} to ${percentText(maxWords)} of the link`
+    : `, gap ${minWords} to ${maxWords} words`;
+
+const swingText = ({ oscillate, oscLoWords, oscHiWords }: GeneratorProfile) =>
+  !oscillate
+    ? ""
+    : oscHiWords > oscLoWords
+      ? `, gap swinging ${oscLoWords}-${oscHiWords} words`
+      : ", gap alternating either side of the mean";
+
+function profileText(held: GeneratorProfile): string {
+  const { mode, rateDomain, oscillate, frameBytes, stepEighths, jitterWords } = held;
+  if (mode === 0 && !rateDomain && !oscillate) {
+    return "Traffic profile : off (the gaps of the frame list)";
+  }
+  const frames = rateDomain ? ` (frames of ${frameBytes} bytes on the wire)` : "";
+  const runs = `${held.jitterRunLo || 1}-${held.jitterRunHi || 1}`;
+  const jitter =
+    jitterWords > 0 ? `, jitter +/-${jitterWords} words over runs of ${runs} frames` : "";
+  const step = ` every ${fixed((stepEighths || 8) / 8, 3)} s`;
+  const shape = SHAPE_NAMES[mode] ?? "?";
+  return `Traffic profile : ${shape}${boundsText(held)}${frames}${step}${jitter}${swingText(held)}`;
+}
+
+async function set({ opts }: Call): Promise<Work> {
+  const shape = textOf(opts, "shape") ?? "random";
+  const mode = SHAPES.get(shape);
+  if (mode === undefined) return die(`--shape must be one of ${[...SHAPES.keys()].join(", ")}`);
+  const inWords = given(opts, "words") || opts.get("gap") === true || shape === "off";
+  const frameBytes = await wireBytes(opts);
+  if (!inWords && frameBytes < SHORTEST_ON_WIRE) {
+    return die("a profile in percent needs --bytes <frame length>, --file or --config");
+  }
+  const wanted: GeneratorProfile = {
+    mode,
+    stepEighths: whole(numberIn(opts, "every", 1) * 8, 1),
+    jitterWords: whole(numberIn(opts, "jitter", 0)),
+    ...(inWords ? gapBounds(opts) : rateBounds(opts, shape === "flat")),
+    rateDomain: inWords ? 0 : 1,
+    frameBytes,
+    ...swing(opts),
+    ...jitterRuns(opts),
+  };
+  const pace = shape === "off" ? "" : `${boundsText(wanted)} every ${wanted.stepEighths / 8} s`;
+  return ({ unit }) => {
+    const applied = capture.pktgenProfileSet(unit.handle, wanted);
+    const result = applied ? "" : " (FAILED - the firmware is too old for this)";
+    return {
+      ...brief(unit, shape + pace + swingText(wanted) + result, { profile: wanted, applied }),
+      failed: !applied,
+    };
+  };
+}
+
+/** The unit's numbers have 32 bits. */
+const whole = (value: number, least = 0): number =>
+  Math.min(Math.max(Math.round(value), least), MOST);
+
+const PREAMBLE_AND_FCS = 12;
+const SHORTEST_ON_WIRE = 24;
+
+/** What a frame takes of the wire, by which a share of the link becomes a gap; 0 when nothing says. */
+async function wireBytes(opts: Options): Promise<number> {
+  if (opts.has("bytes")) return whole(numberIn(opts, "bytes", 0)) + PREAMBLE_AND_FCS;
+  if (!opts.has("file") && !opts.has("config")) return 0;
+  const frames = await readFrames(opts);
+  const sum = frames.reduce((all, { data }) => all + Math.max(MIN_FRAME_BYTES, data.length), 0);
+  return Math.round(sum / frames.length) + PREAMBLE_AND_FCS;
+}
+
+type Bounds = Pick<GeneratorProfile, "minWords" | "maxWords">;
+
+const sorted = (from: number, to: number): Bounds => ({
+  minWords: Math.min(from, to),
+  maxWords: Math.max(from, to),
+});
+
+const gapBounds = (opts: Options): Bounds =>
+  sorted(whole(numberIn(opts, "from", 2), 1), whole(numberIn(opts, "to", 200), 1));
+
+/** A flat load has one share. */
+function rateBounds(opts: Options, isFlat: boolean): Bounds {
+  const from = numberIn(opts, "from", 100);
+  const to = numberIn(opts, "to", 5);
+  return sorted(rateIndexForPercent(from), rateIndexForPercent(isFlat ? from : to));
+}
+
+function swing(opts: Options): Pick<GeneratorProfile, "oscillate" | "oscLoWords" | "oscHiWords"> {
+  if (!opts.has("swing")) return { oscillate: 0, oscLoWords: 0, oscHiWords: 0 };
+  const text = String(opts.get("swing"));
+  const [, one, other] = /^(\d+)\D+(\d+)$/.exec(text) ?? [];
+  if (one === undefined && text !== "even") {
+    return die('--swing takes "even" or "<lo>-<hi>" in words');
+  }
+  const { minWords, maxWords } = sorted(whole(Number(one ?? 0)), whole(Number(other ?? 0)));
+  return { oscillate: 1, oscLoWords: minWords, oscHiWords: maxWords };
+}
+
+function jitterRuns(opts: Options): Pick<GeneratorProfile, "jitterRunLo" | "jitterRunHi"> {
+  if (!opts.has("run")) return { jitterRunLo: 1, jitterRunHi: 1 };
+  const [, lo, hi = lo] = /^(\d+)(?:\D+(\d+))?$/.exec(String(opts.get("run"))) ?? [];
+  if (lo === undefined) return die("--run takes <lo>-<hi> frames");
+  const least = whole(Number(lo), 1);
+  return { jitterRunLo: least, jitterRunHi: whole(Number(hi), least) };
+}

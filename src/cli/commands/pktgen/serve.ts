@@ -1,0 +1,133 @@
+/**
+ * The unit held open for a caller who changes its traffic as often as wanted, by orders on the input.
+ * Each order is answered by one line.
+ */
+
+import * as device from "../../../main/device/index.ts";
+import { unitRecord } from "../../answers.ts";
+import { decimalOf, die, textOf } from "../../args.ts";
+import { OUT } from "../../output.ts";
+import { stdinLines } from "../../stdin.ts";
+import { readTable, type Table } from "./framelist.ts";
+import { NOT_ROUTED, PER_FRAME, usesPortB } from "./loading.ts";
+import { ENDLESS, numberIn } from "./numbers.ts";
+import { halt, NOT_STARTED, STILL_RUNS } from "./running.ts";
+import { defaultForShare, gapForShare, gapsText, shapeFrames } from "./shares.ts";
+import type { Generator, Verb } from "./verb.ts";
+
+export const serve: Verb = async ({ opts }) => {
+  const file = textOf(opts, "config") ?? textOf(opts, "file") ?? "-";
+  if (file === "-") return die("serve needs --file <json> or --config <gen.json>");
+  const frames = await readTable(opts);
+  const ceiling = numberIn(opts, "ceiling", 0);
+  return async ({ unit, device: generator }) => {
+    const served = createService(generator, frames, ceiling);
+    try {
+      for await (const line of stdinLines()) {
+        const [verb = "", ...words] = line.trim().split(/\s+/);
+        const order = verb.toLowerCase();
+        if (order === "quit" || order === "exit") break;
+        if (order !== "") OUT(served.obey(order, words));
+      }
+    } finally {
+      served.end();
+    }
+    return { record: { ...unitRecord(unit), served: true }, text: [], failed: served.failed };
+  };
+};
+
+const NOT_LOADED = "the frame list would not load";
+
+/** The numbers that an order takes, as they count when they are left out. */
+const NUMBERS = new Map([
+  ["rate", ["10"]],
+  ["shape", ["10", "0"]],
+  ["start", ["0"]],
+  ["salvo", ["60"]],
+  ["stop", []],
+  ["status", []],
+]);
+
+const isCount = (number: number, least: number) =>
+  Number.isInteger(number) && number >= least && number < ENDLESS;
+
+function createService(generator: Generator["device"], frames: Table, ceiling: number) {
+  // Sized once, for the fastest share: for the others the gap given at the start moves the mean.
+  const gapMaxWords = ceiling > 0 ? 2 * gapForShare(frames, ceiling) : 0;
+  /** Follows the gap given at the start, so that a rate changes without a hole in the traffic. */
+  const following = frames.map((frame) => ({ ...frame, gapWords: 0, gapMaxWords }));
+  let listed = ceiling > 0 ? following : frames;
+  let failed = false;
+
+  if (!device.pktgenLoad(generator, 0, listed)) die(NOT_LOADED);
+  check(device.pktgenRoute(generator, PER_FRAME) || !usesPortB(frames), NOT_ROUTED);
+  OUT(`ready ${frames.length} frames`);
+
+  /** The answers are for callers that go on whatever the unit says. */
+  function check(done: boolean, otherwise: string): void {
+    if (done) return;
+    process.stderr.write(`${otherwise}\n`);
+    failed = true;
+  }
+
+  /** Writes the table only where the unit holds another one: the last order's, or somebody else's. */
+  function run(table: Table, gap: number, count: number): void {
+    const started =
+      device.pktgenLoad(generator, 0, table, false) && device.pktgenStart(generator, 0, gap, count);
+    check(started, NOT_STARTED);
+  }
+
+  /** Answers whether the unit took the table; one that runs goes on with it. */
+  function replace(table: Table): boolean {
+    const running = device.pktgenStatus(generator, 0)?.running;
+    const loaded = device.pktgenLoad(generator, 0, table, false);
+    check(loaded, NOT_LOADED);
+    if (loaded) listed = table;
+    if (loaded && running) run(table, 0, ENDLESS);
+    return loaded;
+  }
+
+  return {
+    get failed() {
+      return failed;
+    },
+
+    /** Answers what the caller reads. A number that is none must not become full line rate. */
+    obey(order: string, words: readonly string[]): string {
+      const typed = NUMBERS.get(order)?.map((otherwise, place) => words[place] ?? otherwise);
+      const numbers = typed?.map(decimalOf).filter((number) => number !== undefined);
+      const [first = 0, second = 0] = numbers ?? [];
+      const unknown = `what? ${order}`;
+      if (!typed || numbers?.length !== typed.length) return unknown;
+      switch (order) {
+        case "rate": {
+          const gap = defaultForShare(frames, first, gapMaxWords);
+          run(following, gap, ENDLESS);
+          return `rate ok ${typed[0]} gap ${gap}${ceiling > 0 ? `-${gapMaxWords}` : ""}`;
+        }
+        case "shape": {
+          const shaped = shapeFrames(frames, first, second);
+          const result = replace(shaped) ? "ok" : "failed";
+          return `shape ${result} ${typed.join(" ")} gap ${gapsText(shaped, "-")}`;
+        }
+        case "start":
+          if (!isCount(first, 0)) return unknown;
+          run(listed, 0, first || ENDLESS);
+          return "start ok";
+        case "salvo":
+          if (!isCount(first, 1)) return unknown;
+          run(listed, 0, first);
+          return "salvo ok";
+        case "stop":
+          check(halt(generator), STILL_RUNS);
+          return "stop ok";
+        default: {
+          const now = device.pktgenStatus(generator, 0);
+          return `status ${now?.running ? "running" : "idle"} ${now?.sent ?? 0}`;
+        }
+      }
+    },
+
+    end: () => check(halt(generator), STILL_RUNS),
+  };
+}
