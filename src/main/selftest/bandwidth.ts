@@ -95,22 +95,21 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
   const before = answered(readCounters(test));
   // Which frame is missing does not matter here, and the comparison would take its time.
   const check = new PcapngCheck([], { bare: true, tag });
-  let startedAt = 0;
-  const { lastAt } = await whileCapturing(test, async () => {
+  await whileCapturing(test, async () => {
     await test.capOp.memStart();
     await sleep(ARMED_MS);
-    startedAt = performance.now();
     startSending(test, requested, divisor);
-    return drain(test, check, { maxMs: 40_000, quietReads: 60, askAfter: 20 });
+    await drain(test, check, { maxMs: 40_000, quietReads: 60, askAfter: 20 });
   });
   const core = device.xadc(test.dev)?.vccint ?? MIN_CORE;
   const after = answered(await settledCounters(test));
+  const { packets, bytes, tsSpanNs } = check.result();
   return {
     target,
     requested,
-    captured: check.packets,
-    lost: Math.max(0, requested - check.packets),
-    stream: (check.bytes * 8) / ((lastAt - startedAt) * 1000),
+    captured: packets,
+    lost: Math.max(0, requested - packets),
+    stream: tsSpanNs > 0 ? (bytes * 8000) / tsSpanNs : 0,
     crc: grownBy(before, after, "crcErrors"),
     sagged: core < MIN_CORE ? core : null,
   };

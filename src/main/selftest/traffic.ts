@@ -53,6 +53,7 @@ export async function tTraffic(
 
   const { firstAt, lastAt, stalledAt, status } = sent;
   const found = check.result();
+  const { packets } = found;
   r.note(
     "frames requested",
     `${num(total)} - ${num(cycles)} whole cycles of ${templates.length} frames, so the cycle check has something to say`,
@@ -82,11 +83,11 @@ export async function tTraffic(
     bytes: cycles * templates.reduce((sum, { length }) => sum + length, 0),
     undersize: cycles * loaded.undersize,
     oversize: cycles * loaded.oversize,
-    elapsed: lastAt - sent.sendingAt,
+    // The unit hands over the last frames late. Their stamps are true.
+    elapsed: packets === total ? found.tsSpanNs / 1e6 : lastAt - sent.sendingAt,
     exact: !armLate,
   });
 
-  const { packets } = found;
   if (armLate) {
     r.headline(
       firstAt === null
