@@ -15,6 +15,7 @@ import { type HostCall, LAST_WRITE_MS } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
 import { restartExpected, SCAN_MS, scan } from "./devicehost/scan.ts";
 import { writesEnded } from "./devicehost/update.ts";
+import * as selftest from "./selftest.ts";
 import { ser } from "./wire.ts";
 
 const FAST_SCAN_MS = 50;
@@ -56,14 +57,14 @@ async function serve(call: HostCall): Promise<void> {
 let quitting = false;
 
 /**
- * Captures and writes to a unit's flash come to their end; nothing else keeps the units from the
- * next host, which may be there already.
+ * Captures, self tests and writes to a unit's flash come to their end; nothing else keeps the units
+ * from the next host, which may be there already.
  */
 async function quit(): Promise<void> {
   if (quitting) return;
   quitting = true;
   const stopped = stopCaptures();
-  await endMonitors();
+  await Promise.all([endMonitors(), selftest.stopAll()]);
   for (const entry of units.values()) memcapture.memAbandon(entry);
   await stopped;
   await writesEnded(LAST_WRITE_MS);

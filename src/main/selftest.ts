@@ -10,12 +10,17 @@ import { run } from "./selftest/run.ts";
 
 export type { MemoryCapture };
 
+interface Run {
+  readonly test: SelfTest;
+  readonly ended: Promise<void>;
+}
+
 /** By the unit's id. */
-const runs = new Map<number, SelfTest>();
+const runs = new Map<number, Run>();
 
 /**
- * Ends with the run, also with one that was stopped. Throws what keeps a run from beginning or from
- * ending as it should; the unit has its settings back by then.
+ * Ends with the run, also with one that was stopped. Throws what kept it from beginning or broke it
+ * off; the unit has its settings back by then.
  */
 export async function start(
   entry: TestedUnit,
@@ -26,22 +31,30 @@ export async function start(
   const { id } = entry.device;
   if (runs.has(id)) return { error: "a self test is already running on this unit" };
   const test = new SelfTest(entry, capOp, emit, options);
-  runs.set(id, test);
-  try {
-    const refusal = await captureRefusal(entry);
-    if (refusal) throw new Error(refusal);
-    await run(test);
-    return { ok: true };
-  } finally {
-    runs.delete(id);
-  }
+  const ended = begin(test).finally(() => runs.delete(id));
+  runs.set(id, { test, ended });
+  await ended;
+  return { ok: true };
+}
+
+async function begin(test: SelfTest): Promise<void> {
+  const refusal = await captureRefusal(test.entry);
+  if (refusal) throw new Error(refusal);
+  await run(test);
 }
 
 /** Whether a run was there. It ends as soon as it can, and gives the unit its settings back. */
 export function stop(id: number): boolean {
-  const test = runs.get(id);
-  if (test) test.cancelled = true;
-  return test !== undefined;
+  const found = runs.get(id);
+  if (found) found.test.cancelled = true;
+  return found !== undefined;
+}
+
+/** For a process that ends: stops every run and waits for its end. */
+export async function stopAll(): Promise<void> {
+  const ending = [...runs.values()].map(({ ended }) => ended);
+  for (const id of runs.keys()) stop(id);
+  await Promise.allSettled(ending);
 }
 
 /** The unit's registers are to be left alone meanwhile: capture and registers share one bus. */

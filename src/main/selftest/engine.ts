@@ -114,12 +114,14 @@ export class SelfTest {
   }
 
   async restore(): Promise<void> {
+    const failures: string[] = [];
     for (const { what, restore } of this.#restoring.splice(0).reverse()) {
       try {
         if ((await restore()) === false) throw new Error("the device refused it");
       } catch (failure) {
-        this.log(`could not restore ${what}: ${messageOf(failure)}`);
+        failures.push(`could not restore ${what}: ${messageOf(failure)}`);
       }
     }
+    for (const line of failures) this.log(line);
   }
 }

@@ -94,7 +94,7 @@ export async function tTraffic(
         ? "no data came after arming"
         : `${num(packets)} packets captured, first data after ${firstAt} ms`,
     );
-    r.check(
+    r.checkOr(
       "the stream started",
       firstAt !== null,
       "nothing came back at all - the ring is wedged, not just slow",

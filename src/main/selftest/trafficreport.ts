@@ -44,7 +44,11 @@ export function reportCapture(
     blocks === packets + foreign,
     `${blocks} blocks for ${packets} packets and ${foreign} left over`,
   );
-  r.check("the capture delivered data", packets > 0, "the stream stayed silent for the whole run");
+  r.checkOr(
+    "the capture delivered data",
+    packets > 0,
+    "the stream stayed silent for the whole run",
+  );
 
   const stale = foreign + leading;
   if (stale > 0) r.note("blocks before the run started", num(stale));
@@ -102,7 +106,7 @@ function reportInterfaces(
   ifaceSeen[outPort] = only.iface;
   const other = ifaceSeen[outPort === 0 ? 1 : 0];
   if (other === undefined) return;
-  r.check(
+  r.checkOr(
     "the two directions arrive on different interfaces",
     other !== only.iface,
     `both directions reported interface ${other}`,

@@ -1,0 +1,145 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeAll, describe, expect, it } from "vitest";
+import { simFail, simGet, useScenario } from "../../../sim/control.ts";
+import { captureToDisk } from "../../../sim/diskcapture.ts";
+import { handleOf } from "../../../sim/testing.ts";
+import { until } from "../../../test/until.ts";
+import { messageOf } from "../../core/shared/failure.ts";
+import type { SelfTestMessage } from "../../core/shared/selftest.ts";
+import * as capture from "../capture.ts";
+import * as selftest from "../selftest.ts";
+import { faultsOf, runOn } from "./testing.ts";
+
+const UNITS = ["whole", "stopped", "broken", "stubborn", "busy"];
+
+beforeAll(async () => {
+  useScenario({
+    unplug: ["tap", "gen", "loop", "cu", "spe"],
+    add: Object.fromEntries(UNITS.map((name) => [name, "loop"])),
+    units: Object.fromEntries(UNITS.map((name) => [name, { "wire.a": `${name}.b` }])),
+  });
+  await until(() => capture.deviceIds().length === UNITS.length);
+});
+
+const TCP_AND_UDP = 0x180n;
+const PROFILE = {
+  mode: 1,
+  stepEighths: 8,
+  jitterWords: 3,
+  minWords: 10,
+  maxWords: 20,
+  rateDomain: 0,
+  frameBytes: 64,
+  oscillate: 0,
+  oscLoWords: 0,
+  oscHiWords: 0,
+  jitterRunLo: 1,
+  jitterRunHi: 2,
+};
+
+/** By then the frames flow. */
+const SENDING_MS = 5000;
+
+const settingsOf = (id: number) => ({
+  features: capture.featuresGet(id),
+  types: capture.typeFilterGet(id),
+  fields: capture.fieldFilterGet(id),
+  pattern: capture.dpiGet(id),
+  profile: capture.pktgenProfileGet(id),
+});
+
+/** Everything that would falsify a run, as a user sets it on any day. */
+function obstruct(id: number): ReturnType<typeof settingsOf> {
+  const features = capture.featuresGet(id);
+  if (!features) throw new Error("no features");
+  capture.featuresSet(id, {
+    ...features,
+    InlineMode: 1,
+    DisablePortB: 1,
+    Slicing: 1,
+    SlicingLength: 100,
+  });
+  capture.typeFilterSet(id, 0xffff_ffff_ffff_ffffn ^ TCP_AND_UDP);
+  capture.fieldFilterSet(id, Uint8Array.of(1, 2, 3), true);
+  capture.dpiSet(id, Uint8Array.of(4, 5, 6), 7, true);
+  capture.pktgenProfileSet(id, PROFILE);
+  return settingsOf(id);
+}
+
+const SET_ASIDE = [
+  "port B was not being captured",
+  "slicing was on at 100 bytes",
+  "2 packet types were not being captured",
+  "a field filter was set",
+  "a pattern filter was set",
+  "the generator was carrying a traffic profile",
+];
+
+describe.concurrent("a unit has its settings back", () => {
+  it("when the run has ended", async () => {
+    const id = handleOf("whole");
+    const before = obstruct(id);
+    const { tests, log, done } = await runOn("whole", { only: ["loopback", "traffic-ab@10G"] });
+    expect(tests.map(faultsOf)).toEqual([[], []]);
+    expect(tests[0]?.notes["set aside for the run"]).toBe(SET_ASIDE.join("; "));
+    expect(tests[1]?.notes).not.toHaveProperty("set aside for the run");
+    expect(log).toEqual(SET_ASIDE.map((line) => `set aside for the run: ${line}`));
+    expect(done).toMatchObject({ pass: 2, cancelled: false });
+    expect(settingsOf(id)).toEqual(before);
+  });
+
+  it("when the run was stopped while frames flow", async () => {
+    const id = handleOf("stopped");
+    const before = obstruct(id);
+    const again: unknown[] = [];
+    const { tests, done } = await runOn("stopped", { only: ["armed-late"] }, ({ phase }) => {
+      if (phase !== "test") return;
+      setTimeout(async () => {
+        again.push(await runOn("stopped", {}).catch(messageOf));
+        again.push(selftest.stop(id));
+      }, SENDING_MS);
+    });
+    expect(again).toEqual(["a self test is already running on this unit", true]);
+    expect(tests).toEqual([]);
+    expect(done).toMatchObject({ pass: 0, fail: 0, cancelled: true, restoredTo: "10 Gb/s" });
+    expect(done?.ms).toBeLessThan(15_000);
+    expect(capture.pktgenStatus(id)?.running).toBe(false);
+    expect(settingsOf(id)).toEqual(before);
+  });
+
+  it("when whoever follows the run breaks it off", async () => {
+    const before = obstruct(handleOf("broken"));
+    const run = runOn("broken", { only: ["identity"] }, ({ phase }) => {
+      if (phase === "test") throw new Error("the pipe is closed");
+    });
+    await expect(run).rejects.toThrow("the pipe is closed");
+    expect(settingsOf(handleOf("broken"))).toEqual(before);
+  });
+
+  it("as far as it takes them", async () => {
+    const id = handleOf("stubborn");
+    const before = obstruct(id);
+    const { log } = await runOn("stubborn", { only: ["identity"] }, ({ phase }) => {
+      if (phase === "test") simFail("stubborn", "SetPacketsTypeFilterMask", -1, 1);
+    });
+    expect(log.at(-1)).toBe("could not restore packet type filter: the device refused it");
+    expect(settingsOf(id)).toEqual({ ...before, types: 0xffff_ffff_ffff_ffffn });
+  });
+
+  it("for none was touched while it captures to disk", async () => {
+    const before = obstruct(handleOf("busy"));
+    const folder = mkdtempSync(join(tmpdir(), "kelvane-self-"));
+    const config = { seconds: 1, size: 0, files: 1, ring: false, raw: false, microburst: false };
+    const capturing = captureToDisk(simGet("busy", "mac"), folder, config);
+    await until(() => capture.captureState(handleOf("busy"))?.kind === "disk");
+    const messages: SelfTestMessage[] = [];
+    const run = runOn("busy", {}, (message) => messages.push(message));
+    await expect(run).rejects.toThrow("this Kelvane is capturing to disk");
+    expect(messages).toEqual([]);
+    expect(settingsOf(handleOf("busy"))).toEqual(before);
+    await capturing;
+    rmSync(folder, { recursive: true });
+  });
+});
