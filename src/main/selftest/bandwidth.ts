@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import * as device from "../device/index.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
-import { answered, grownBy, readCounters, settledCounters } from "./counters.ts";
+import { answered, counted, readCounters, settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 import { DATAPATH_MBPS, loadFrames, startSending } from "./generator.ts";
 import { atSpeed } from "./speed.ts";
@@ -102,7 +102,7 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
     await drain(test, check, { maxMs: 40_000, quietReads: 60, askAfter: 20 });
   });
   const core = device.xadc(test.dev)?.vccint ?? MIN_CORE;
-  const after = answered(await settledCounters(test));
+  const { a, b } = counted(before, answered(await settledCounters(test)));
   const { packets, bytes, tsSpanNs } = check.result();
   return {
     target,
@@ -110,7 +110,7 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
     captured: packets,
     lost: Math.max(0, requested - packets),
     stream: tsSpanNs > 0 ? (bytes * 8000) / tsSpanNs : 0,
-    crc: grownBy(before, after, "crcErrors"),
+    crc: a.crcErrors + b.crcErrors,
     sagged: core < MIN_CORE ? core : null,
   };
 }

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { BANK_SIZE, PORT_SLOTS, type PortSlots } from "../../core/shared/counters.ts";
+import { BANK_SIZE, DROPPED_SLOT, PORT_SLOTS, type PortSlots } from "../../core/shared/counters.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 
@@ -14,9 +14,19 @@ export function answered(bank: Bank | null): Bank {
   return bank;
 }
 
-/** By how much both ports together have counted up in one of their slots. */
-export const grownBy = (before: Bank, after: Bank, slot: keyof PortSlots): number =>
-  PORT_SLOTS.reduce((sum, at) => sum + (after[at[slot]] ?? 0) - (before[at[slot]] ?? 0), 0);
+/** What the unit counted between two readings. */
+export function counted(before: Bank, after: Bank) {
+  const grown = (slot: number) => (after[slot] ?? 0) - (before[slot] ?? 0);
+  const byPort = (slots: PortSlots) => ({
+    valid: grown(slots.valid),
+    crcErrors: grown(slots.crcErrors),
+    bytes: grown(slots.bytes),
+    under64: grown(slots.under64),
+    over1518: grown(slots.over1518),
+  });
+  const [a, b] = PORT_SLOTS;
+  return { a: byPort(a), b: byPort(b), dropped: grown(DROPPED_SLOT) };
+}
 
 const EVERY_MS = 300;
 const AGREEMENTS = 4;

@@ -1,11 +1,10 @@
 /** Finds the largest frame that the link carries, with a few frames of each of several sizes. */
 
 import { setTimeout as sleep } from "node:timers/promises";
-import { PORT_SLOTS } from "../../core/shared/counters.ts";
 import * as device from "../device/index.ts";
 import { roundTag } from "../frames.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
-import { answered, type Bank, readCounters, settledCounters } from "./counters.ts";
+import { answered, counted, readCounters, settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 import { loadRows, routeRows, startSending } from "./generator.ts";
 import { atSpeed } from "./speed.ts";
@@ -51,7 +50,7 @@ async function tryFrame(
   }
   routeRows(test, rows);
 
-  const before = validAtPortB(answered(readCounters(test)));
+  const before = answered(readCounters(test));
   const check = new PcapngCheck([], { bare: true, tag });
   const { stalledAt, status } = await whileCapturing(test, async () => {
     await test.capOp.memStart();
@@ -60,7 +59,7 @@ async function tryFrame(
     const { stalledAt } = await drain(test, check, { maxMs: 12_000, quietReads: 8 });
     return { stalledAt, status: device.pktgenStatus(test.dev, 0) };
   });
-  const received = validAtPortB(answered(await settledCounters(test))) - before;
+  const received = counted(before, answered(await settledCounters(test))).b.valid;
 
   const { packets } = check;
   const sent = status?.sent ?? 0;
@@ -74,5 +73,3 @@ async function tryFrame(
     why: why || `${COUNT} sent, ${received} counted, ${packets} captured`,
   };
 }
-
-const validAtPortB = (bank: Bank): number => bank[PORT_SLOTS[1].valid] ?? 0;

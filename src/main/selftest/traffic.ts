@@ -78,7 +78,7 @@ export async function tTraffic(
     elapsed: lastAt - sent.readingAt,
   });
   reportCounters(r, before, after, {
-    inPort: outPort === 0 ? 1 : 0,
+    outPort,
     count: total,
     bytes: cycles * templates.reduce((sum, { length }) => sum + length, 0),
     undersize: cycles * loaded.undersize,

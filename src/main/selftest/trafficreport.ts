@@ -1,9 +1,8 @@
 /** What came back of a generated-traffic round, as checks and notes. */
 
-import { DROPPED_SLOT, PORT_SLOTS } from "../../core/shared/counters.ts";
 import * as device from "../device/index.ts";
 import type { CheckResult } from "../pcapngcheck.ts";
-import type { Bank } from "./counters.ts";
+import { type Bank, counted } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 import type { TestRun } from "./testrun.ts";
 import { mb, num } from "./text.ts";
@@ -155,7 +154,7 @@ function noteReader({ dev }: SelfTest, r: TestRun): void {
 }
 
 interface CountedRound {
-  readonly inPort: 0 | 1;
+  readonly outPort: 0 | 1;
   readonly count: number;
   /** The bytes of all frames without their checksums. */
   readonly bytes: number;
@@ -174,32 +173,29 @@ export function reportCounters(
   r: TestRun,
   before: Bank | null,
   after: Bank | null,
-  { inPort, count, undersize, oversize, elapsed, exact, ...sent }: CountedRound,
+  { outPort, count, undersize, oversize, elapsed, exact, ...sent }: CountedRound,
 ): void {
   if (!before || !after) return;
-  const grown = (slot: number) => (after[slot] ?? 0) - (before[slot] ?? 0);
-  const slots = PORT_SLOTS[inPort];
-  const [valid, crc, bytes] = [grown(slots.valid), grown(slots.crcErrors), grown(slots.bytes)];
-  const [under, over] = [grown(slots.under64), grown(slots.over1518)];
-  const dropped = num(grown(DROPPED_SLOT));
+  const { a, b, dropped } = counted(before, after);
+  const { valid, crcErrors, bytes, under64, over1518 } = outPort === 0 ? b : a;
   r.note(
     "counters on the receiving port",
-    `${num(valid)} valid, ${crc} CRC errors, ${num(bytes)} bytes`,
+    `${num(valid)} valid, ${crcErrors} CRC errors, ${num(bytes)} bytes`,
   );
   if (exact) r.check("the hardware counted every frame", valid === count, `${valid} of ${count}`);
-  r.check("no CRC errors on the wire", crc === 0, `${crc} frames with a bad FCS`);
+  r.check("no CRC errors on the wire", crcErrors === 0, `${crcErrors} frames with a bad FCS`);
   r.check(
     "undersized frames counted as expected",
-    under === undersize,
-    `${under}, expected ${undersize}`,
+    under64 === undersize,
+    `${under64}, expected ${undersize}`,
   );
   r.check(
     "oversized frames counted as expected",
-    over === oversize,
-    `${over}, expected ${oversize}`,
+    over1518 === oversize,
+    `${over1518}, expected ${oversize}`,
   );
   if (exact) {
-    r.note("hardware drop counter", dropped);
+    r.note("hardware drop counter", num(dropped));
     const withFcs = sent.bytes + FCS * count;
     r.check(
       "the byte counter matches the frames sent",
@@ -207,7 +203,7 @@ export function reportCounters(
       `${num(bytes)}, expected ${num(withFcs)} with FCS or ${num(sent.bytes)} without`,
     );
   } else {
-    r.note("frames dropped by the capture path", dropped);
+    r.note("frames dropped by the capture path", num(dropped));
   }
   const rate = elapsed > 0 ? (bytes * 8) / (elapsed * 1000) : 0;
   r.note("rate", `${rate.toFixed(0)} Mb/s`);
