@@ -13,7 +13,7 @@ import { ARMED_MS, drain, NO_LOOPBACK, readStream, whileCapturing } from "./stre
 import type { TestRun } from "./testrun.ts";
 import { mb, num } from "./text.ts";
 
-const DEFAULT_MINUTES = 10;
+export const DEFAULT_MINUTES = 10;
 const MAX_MINUTES = 720;
 const MINUTE_MS = 60_000;
 /** About 250 Mb/s of both ports together. */

@@ -5,6 +5,7 @@ import { CAPABILITY } from "../../core/shared/capability.ts";
 import { describeSets } from "../frames.ts";
 import { tBandwidth } from "./bandwidth.ts";
 import { tClock } from "./clock.ts";
+import { DEFAULT_MINUTES, tEndurance } from "./endurance.ts";
 import type { SelfTest } from "./engine.ts";
 import { routesFrames } from "./generator.ts";
 import { tIdentity } from "./identity.ts";
@@ -108,6 +109,8 @@ const forcedLink = (speed: CopperSpeed): PlannedTest => ({
 const SENT_BEFORE = "standard";
 
 function generatorTests(test: SelfTest, hasTwoPorts: boolean): PlannedTest[] {
+  const { longRun = false, longRunMinutes = DEFAULT_MINUTES } = test.options;
+  const sendsFromBoth = routesFrames(test);
   const sets = describeSets({ kind: "link" }).filter(({ id }) => id !== SENT_BEFORE);
   return [
     {
@@ -122,10 +125,15 @@ function generatorTests(test: SelfTest, hasTwoPorts: boolean): PlannedTest[] {
       run: (_: SelfTest, r: TestRun) => tTraffic(test, r, { speed: test.topSpeed, setId }),
     })),
     { id: "armed-late", name: "Capture armed while traffic already flows", run: tArmedLate },
-    ...when(hasTwoPorts && routesFrames(test), {
+    ...when(hasTwoPorts && sendsFromBoth, {
       id: "bandwidth",
       name: "Maximum capture bandwidth, both ports at once",
       run: tBandwidth,
+    }),
+    ...when(longRun && sendsFromBoth, {
+      id: "endurance",
+      name: `Sustained run, ${longRunMinutes} minutes`,
+      run: tEndurance,
     }),
   ];
 }
