@@ -12,7 +12,12 @@ const SHELL = `
     on: false,
     anyRunning: () => engine.on,
     syncRunning: async () => engine.on,
-    startAll: async () => { await kelvane.pktgenStatus("start"); engine.on = true; },
+    refusal: null,
+    startAll: async () => {
+      await kelvane.pktgenStatus("start");
+      engine.on = engine.refusal === null;
+      return engine.refusal;
+    },
     stopAll: async () => { await kelvane.pktgenStatus("stop"); engine.on = false; },
   };
   const page = { units: [], engine };
@@ -20,7 +25,6 @@ const SHELL = `
   document.body.replaceChildren(view.root);
   Object.assign(window, page, {
     list(units) { page.units = units; view.refresh(); },
-    removeGenerator() { page.engine = null; },
     read(id, running, more) {
       const reading = { id, at: Date.now(), capture: { running }, ...more };
       learnCapture(page.units.find((unit) => unit.id === id), reading);
@@ -104,11 +108,11 @@ it("keeps a refusal until the unit captures, and remembers where files went", as
   const refusal = "cannot create the capture file (folder /captures, file name a)";
   w.answers.captureStart = (id) => (id === 1 ? { error: refusal } : { ok: true });
   w.answers.rawFrameGet = (id) => id === 2; // its files must say so
-  await w.page.evaluate("removeGenerator()");
+  await w.page.evaluate("engine.refusal = 'No frame is ticked to be sent.'");
   await pickAll();
   await w.page.click(START);
   await ready();
-  expect((await states())[0]).toBe("ErrorPacket Generator: This page is not there yet.");
+  expect((await states())[0]).toBe("ErrorNo frame is ticked to be sent.");
   const kept = await w.page.evaluate(
     "[1, 2].map((id) => localStorage.getItem('kv.capture.last.02:00:00:00:00:0' + id))",
   );

@@ -1,6 +1,6 @@
 /** The Packet Generator page in the window: what it shows of a unit, and what starts it. */
 
-import { afterAll, afterEach, expect, it } from "vitest";
+import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import { closeBrowser, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
@@ -32,6 +32,7 @@ const text = (selector: string) =>
   w.page.$$eval(selector, (found) =>
     found.filter((each) => each.checkVisibility()).map((each) => each.textContent),
   );
+const lastArgs = (name: string) => w.calls.findLast(({ method }) => method === name)?.args ?? [];
 const openPage = (title: string) =>
   w.page.evaluate((wanted) => {
     const items = [...document.querySelectorAll<HTMLElement>(".rail-item")];
@@ -71,6 +72,38 @@ it("a page that nobody has opened sends the list of the last run, and reports it
   await openPage("Device");
   await w.page.click(".capture-button");
   await w.page.waitForSelector(".capture-button.running");
-  const load = w.calls.find(({ method }) => method === "pktgenLoad");
-  expect(load?.args[2]).toHaveLength(3);
+  expect(lastArgs("pktgenLoad")[2]).toHaveLength(3);
+
+  w.answers.saveReport = () => "/report.html";
+  await w.page.evaluate(`kvReport(true, "html", "/report.html")`);
+  const { body } = lastArgs("saveReport")[0] as { body: string };
+  expect(body).toContain("60 - 1518 B, 547 B on average");
+});
+
+it("a shape that goes out of sight goes out of the unit, and does not come back by itself", async () => {
+  const shaped = JSON.stringify({ frames: [frame(60)], shaping: { mode: "sweep" } });
+  await open({ stored: { [KEY]: shaped, "pg10:expert": "1" } });
+  const mode = () => (lastArgs("pktgenProfile")[1] as { mode: number } | undefined)?.mode;
+  await w.page.waitForSelector("::-p-text(TRAFFIC SHAPING)", { visible: true });
+  await vi.waitFor(() => expect(mode()).toBe(2));
+  const flip = () => w.page.click(".generator-tools .toggle");
+  await flip();
+  await vi.waitFor(() => expect(mode()).toBe(0));
+  await flip();
+  await w.page.waitForSelector("::-p-text(TRAFFIC SHAPING)", { visible: true });
+  expect(await w.page.$eval(".shaping select", (shapes) => shapes.value)).toBe("off");
+});
+
+it("frames that Wireshark wants edited join the list, and are shown taken apart", async () => {
+  let waiting = true;
+  const pktgenTakeImport = () => {
+    const given = { ...frame(70), tsNs: "0", preamble: 0, iface: 0 };
+    const taken = { name: "Wireshark", skipped: 0, ifaces: 1, frames: [given], toPacketView: true };
+    return waiting ? taken : null;
+  };
+  await open({ stored: { [KEY]: list(60) }, query: "page=logs", answers: { pktgenTakeImport } });
+  await w.push("onPktgenImport", {});
+  waiting = false;
+  await w.page.waitForSelector("::-p-text(1 frame, 70 bytes)", { visible: true });
+  expect(await text(".frames tbody tr")).toHaveLength(2);
 });

@@ -165,15 +165,11 @@ export function createCaptureControl({ devices, generatorOf, changed }: BatchCon
   async function drive(device: DeviceRecord, action: "startAll" | "stopAll"): Promise<void> {
     const { id } = device;
     const engine = generatorOf(id);
-    if (!engine) {
-      errors.set(unitKey(device), `${t("Packet Generator")}: ${t("This page is not there yet.")}`);
-      return;
-    }
     errors.delete(unitKey(device));
     try {
-      const refusal = await engine[action]();
+      const refusal = await engine?.[action]();
       if (refusal) errors.set(unitKey(device), refusal);
-      generates.set(id, engine.anyRunning());
+      generates.set(id, !!engine?.anyRunning());
     } catch (failure) {
       generates.set(id, false);
       errors.set(unitKey(device), messageOf(failure));
