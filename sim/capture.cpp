@@ -17,8 +17,6 @@ constexpr uint64_t ringSize = 1 << 20;
 constexpr uint64_t fillUnit = 8000;  // ring fill a byte: a Mbit/s then drains 1 a ns
 
 
-// ---- What came on both ports, in order of time ----
-
 struct Pending {
   uint64_t at;
   size_t copy;
@@ -40,61 +38,6 @@ Bytes markerFrame(const Unit& unit, uint32_t number) {
 bool holds(const CaptureGap& gap, uint64_t moment) {
   return gap.from && moment >= gap.from && (!gap.to || moment < gap.to);
 }
-
-class Gathering {
- public:
-  std::vector<Pending> frames;
-
-  enum class Of { Everybody, TheUnit };
-
-  void fill(Unit& unit, uint64_t from, uint64_t to, Of whose) {
-    frames.clear();
-    copies_.clear();
-    for (uint8_t port = 0; port < 2 && whose == Of::Everybody; ++port) {
-      const size_t middle = frames.size();
-      walk(unit, port, from, to, [&](const SentFrame& frame) {
-        add({frame.at, 0, frame.bytes, frame.length, port, frame.badFcs, frame.ready, false});
-      });
-      order(middle);
-    }
-    addOwnFrames(unit, from, to);
-    for (Pending& frame : frames) {
-      if (!frame.ready) frame.bytes = copies_.data() + frame.copy;
-    }
-  }
-
- private:
-  void add(Pending frame) {
-    frame.copy = copies_.size();
-    if (!frame.ready) copies_.insert(copies_.end(), frame.bytes, frame.bytes + frame.length);
-    frames.push_back(frame);
-  }
-
-  void order(size_t middle) {
-    std::inplace_merge(frames.begin(), frames.begin() + ptrdiff_t(middle), frames.end(),
-                       [](const Pending& one, const Pending& other) { return one.at < other.at; });
-  }
-
-  void addOwnFrames(Unit& unit, uint64_t from, uint64_t to) {
-    size_t middle = frames.size();
-    for (const CaptureMarker& marker : unit.stream.path.markers) {
-      if (marker.at < from || marker.at >= to) continue;
-      const Bytes frame = markerFrame(unit, marker.sequence);
-      add({marker.at, 0, frame.data(), uint32_t(frame.size()), 0, false, false, true});
-    }
-    order(middle);
-    if (has(unit, Feature::Sections)) return;
-    middle = frames.size();
-    eyeFrames(unit, from, to, [&](const EyeFrame& frame) {
-      if (!holds(unit.stream.path.sweep, frame.at)) return;
-      add({frame.at, 0, frame.bytes.data(), uint32_t(frame.bytes.size()), uint8_t(frame.port),
-           false, false, true});
-    });
-    order(middle);
-  }
-
-  std::vector<uint8_t> copies_;
-};
 
 // ---- What of it is captured, and how it looks in the stream ----
 
@@ -125,14 +68,14 @@ class Capturing {
 
   bool takes(const Pending& frame) const {
     if (frame.ownFrame) return !blocked_;
-    if (!openFor(frame.port) || holds(path_.flush, frame.at) || holds(path_.sweep, frame.at)) {
-      return false;
-    }
-    return passes(frame.bytes, frame.length, !frame.badFcs);
+    return !holds(path_.flush, frame.at) && !holds(path_.sweep, frame.at) &&
+           passes(frame.port, frame);
   }
-  bool passes(const uint8_t* bytes, uint32_t length, bool good) const {
-    if (open_) return good || keepsBad();
-    return passesFilters(unit_, bytes, length, good);
+  // Frames of a port that pass the unit's filters.
+  template <class Frame> bool passes(int port, const Frame& frame) const {
+    if (!openFor(port)) return false;
+    return open_ ? !frame.badFcs || keepsBad()
+                 : passesFilters(unit_, frame.bytes, frame.length, !frame.badFcs);
   }
 
   uint32_t fullLength(const Pending& frame) const {
@@ -185,6 +128,74 @@ class Capturing {
   uint32_t slice_;
 };
 
+// ---- What came on both ports, in order of time ----
+
+class Gathering {
+ public:
+  std::vector<Pending> frames;
+
+  // Only what the unit itself puts among them.
+  void fillWithOwn(Unit& unit, uint64_t from, uint64_t to) {
+    frames.clear();
+    copies_.clear();
+    finish(unit, from, to);
+  }
+
+  void fill(Unit& unit, const Capturing& capturing, uint64_t from, uint64_t to) {
+    frames.clear();
+    copies_.clear();
+    for (uint8_t port = 0; port < 2; ++port) {
+      const size_t middle = frames.size();
+      const auto take = [&](const SentFrame& frame) {
+        add({frame.at, 0, frame.bytes, frame.length, port, frame.badFcs, frame.ready, false});
+      };
+      const auto isWanted = [&](const SentFrame& frame) { return capturing.passes(port, frame); };
+      walk(unit, port, from, to, take, isWanted);
+      order(middle);
+    }
+    finish(unit, from, to);
+  }
+
+ private:
+  void finish(Unit& unit, uint64_t from, uint64_t to) {
+    addOwnFrames(unit, from, to);
+    for (Pending& frame : frames) {
+      if (!frame.ready) frame.bytes = copies_.data() + frame.copy;
+    }
+  }
+
+  void add(Pending frame) {
+    frame.copy = copies_.size();
+    if (!frame.ready) copies_.insert(copies_.end(), frame.bytes, frame.bytes + frame.length);
+    frames.push_back(frame);
+  }
+
+  void order(size_t middle) {
+    std::inplace_merge(frames.begin(), frames.begin() + ptrdiff_t(middle), frames.end(),
+                       [](const Pending& one, const Pending& other) { return one.at < other.at; });
+  }
+
+  void addOwnFrames(Unit& unit, uint64_t from, uint64_t to) {
+    size_t middle = frames.size();
+    for (const CaptureMarker& marker : unit.stream.path.markers) {
+      if (marker.at < from || marker.at >= to) continue;
+      const Bytes frame = markerFrame(unit, marker.sequence);
+      add({marker.at, 0, frame.data(), uint32_t(frame.size()), 0, false, false, true});
+    }
+    order(middle);
+    if (has(unit, Feature::Sections)) return;
+    middle = frames.size();
+    eyeFrames(unit, from, to, [&](const EyeFrame& frame) {
+      if (!holds(unit.stream.path.sweep, frame.at)) return;
+      add({frame.at, 0, frame.bytes.data(), uint32_t(frame.bytes.size()), uint8_t(frame.port),
+           false, false, true});
+    });
+    order(middle);
+  }
+
+  std::vector<uint8_t> copies_;
+};
+
 // Frames of a port in [from, to) that pass the unit's filters, out of `all` that came.
 uint64_t passedFrames(Unit& unit, const Capturing& capturing, int port, uint64_t from, uint64_t to,
                       const Tally& all) {
@@ -197,7 +208,7 @@ uint64_t passedFrames(Unit& unit, const Capturing& capturing, int port, uint64_t
   for (uint64_t at = from; at < to && looked < enough; at += step) {
     walk(unit, port, at, std::min(at + step, to), [&](const SentFrame& frame) {
       ++looked;
-      passed += capturing.passes(frame.bytes, frame.length, !frame.badFcs);
+      passed += capturing.passes(port, frame);
     });
   }
   return looked ? all.frames() * passed / looked : 0;
@@ -207,10 +218,9 @@ uint64_t passedFrames(Unit& unit, const Capturing& capturing, int port, uint64_t
 void passOver(Unit& unit, const Capturing& capturing, CaptureCursor& cursor, uint64_t to) {
   for (int port = 0; port < 2; ++port) {
     const Tally all = tally(unit, port, cursor.at, to);
-    const uint64_t came = all.frames() - cursor.taken[port];
-    const uint64_t passed =
-        std::min(came, passedFrames(unit, capturing, port, cursor.at, to, all));
-    cursor.seen[port].received += came;
+    uint64_t passed = passedFrames(unit, capturing, port, cursor.at, to, all);
+    passed -= std::min<uint64_t>(passed, cursor.taken[port]);
+    cursor.seen[port].received += all.frames();
     cursor.seen[port].accepted += passed;
     cursor.seen[port].dropped += passed;
   }
@@ -227,16 +237,23 @@ class Reader {
 
   void read(uint64_t to, size_t enough) {
     static Gathering& gathered = *new Gathering;
-    while (cursor_.at < to && out_.size() < enough) {
+    constexpr size_t mostAtOnce = 100'000;  // whoever waits for the lock gets it then
+    for (size_t looked = 0;
+         cursor_.at < to && out_.size() < enough && looked < mostAtOnce;
+         looked += gathered.frames.size()) {
       if (cursor_.at < cursor_.fullTo) {
         const uint64_t end = std::min(cursor_.fullTo, to);
-        gathered.fill(unit_, cursor_.at, end, Gathering::Of::TheUnit);
+        gathered.fillWithOwn(unit_, cursor_.at, end);
         const uint64_t reached = takeAll(gathered.frames, end, enough);
         passOver(unit_, capturing_, cursor_, reached);
       } else {
         const uint64_t end = std::min(cursor_.at + cursor_.stride, to);
-        gathered.fill(unit_, cursor_.at, end, Gathering::Of::Everybody);
-        cursor_.at = takeAll(gathered.frames, end, enough);
+        gathered.fill(unit_, capturing_, cursor_.at, end);
+        const uint64_t reached = takeAll(gathered.frames, end, enough);
+        for (int port = 0; port < 2; ++port) {
+          cursor_.seen[port].received += tally(unit_, port, cursor_.at, reached).frames();
+        }
+        cursor_.at = reached;
         adaptStride(gathered.frames.size());
       }
       std::copy_n(taken_, 3, cursor_.taken);
@@ -262,7 +279,6 @@ class Reader {
 
   void take(const Pending& frame) {
     SeenFrames& seen = cursor_.seen[frame.port];
-    seen.received += !frame.ownFrame;
     if (!capturing_.takes(frame)) return;
     seen.accepted += !frame.ownFrame;
     // The unit keeps a place for its own frames, but a ring that stays full lets nothing through.

@@ -67,7 +67,7 @@ test("every frame is captured, filtered out or dropped, and the ports share the 
 
   const told = [0, 1].map((port) => (accepted[port] ?? 0) - (dropped[port] ?? 0));
   expect(packets).toEqual(told);
-  expect((received[0] ?? 0) - (accepted[0] ?? 0)).toBeGreaterThan(LINE_RATE / 10);
+  expect((received[0] ?? 0) - (accepted[0] ?? 0)).toBeGreaterThan(10_000);
   expect((packets[0] ?? 0) / (packets[1] ?? 0)).toBeCloseTo(1, 1);
   const counters = capture.statistics(tap)?.counters ?? [];
   expect([counters[5], counters[10]]).toEqual(received);

@@ -59,6 +59,8 @@ KELVANE_SUBJECT(generator)
 // Ends what a dead process had half written.
 void generatorHalt(Unit& unit);
 
-// The frames that leave a port within a stretch of its link: their sums, and one by one.
+// The frames that leave a port within a stretch of its link: their sums, one by one, and row by row.
 Tally generatorFrames(Unit& unit, int port, const Span& span);
-void visitGeneratorFrames(Unit& unit, int port, const Span& span, const VisitFrame& visit);
+void visitGeneratorFrames(Unit& unit, int port, const Span& span, const VisitFrame& visit,
+                          const IsWanted& isWanted);
+void visitGeneratorKinds(Unit& unit, int port, const Span& span, const VisitKind& visit);

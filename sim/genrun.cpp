@@ -179,6 +179,14 @@ uint64_t begun(Plan& plan, uint64_t elapsed) {
   return std::min(frames, plan.limit);
 }
 
+// How often the first `frames` frames hold a row.
+uint64_t timesOf(const Plan& plan, size_t row, uint64_t frames) {
+  const uint64_t rows = plan.rows.size();
+  const auto inFirst = [&](uint64_t count) { return (count + rows - 1 - row) / rows; };
+  if (!plan.passFrames) return inFirst(frames);
+  return inFirst(plan.passFrames) * (frames / plan.passFrames) + inFirst(frames % plan.passFrames);
+}
+
 // The sums of the first `frames` frames as one port sends them.
 Tally sumOf(const Plan& plan, int port, uint64_t frames) {
   const std::vector<Tally>& sums = plan.sums[port];
@@ -189,6 +197,10 @@ Tally sumOf(const Plan& plan, int port, uint64_t frames) {
   if (!plan.passFrames) return ofFirst(frames);
   Tally sum = ofFirst(plan.passFrames) * (frames / plan.passFrames);
   return sum += ofFirst(frames % plan.passFrames);
+}
+
+SentFrame frameOf(const WireRow& row) {
+  return {0, row.frame.bytes.data(), row.frame.length, row.badFcs, !row.changes};
 }
 
 struct Range {
@@ -231,26 +243,47 @@ Tally generatorFrames(Unit& unit, int port, const Span& span) {
   return sum;
 }
 
-void visitGeneratorFrames(Unit& unit, int port, const Span& span, const VisitFrame& visit) {
+void visitGeneratorKinds(Unit& unit, int port, const Span& span, const VisitKind& visit) {
+  for (uint32_t i = 0; i < unit.generator.runCount; i++) {
+    const GeneratorRun& run = unit.generator.runs[i];
+    const Range range = framesWithin(unit, run, span);
+    if (run.silent || range.first == range.last) continue;
+    const Plan& plan = planOf(unit, run);
+    for (size_t row = 0; row < plan.rows.size(); row++) {
+      if (!plan.leaves(row, port)) continue;
+      const uint64_t times = timesOf(plan, row, range.last) - timesOf(plan, row, range.first);
+      if (times) visit(frameOf(plan.wire[row]), times);
+    }
+  }
+}
+
+void visitGeneratorFrames(Unit& unit, int port, const Span& span, const VisitFrame& visit,
+                          const IsWanted& isWanted) {
   for (uint32_t i = 0; i < unit.generator.runCount; i++) {
     const GeneratorRun& run = unit.generator.runs[i];
     const Range range = framesWithin(unit, run, span);
     if (run.silent || range.first == range.last) continue;
     Plan& plan = planOf(unit, run);
+    std::vector<bool> comes;
+    for (size_t row = 0; row < plan.rows.size(); row++) {
+      const WireRow& wire = plan.wire[row];
+      comes.push_back(plan.leaves(row, port) &&
+                      (wire.changes || !isWanted || isWanted(frameOf(wire))));
+    }
+    if (std::find(comes.begin(), comes.end(), true) == comes.end()) continue;
     std::vector<uint8_t> changed;
     for (uint64_t frame = range.first; frame < range.last; frame++) {
       const uint64_t pass = plan.passFrames ? frame / plan.passFrames : 0;
       const uint64_t inPass = frame - pass * plan.passFrames;
       const size_t row = inPass % plan.rows.size();
-      if (!plan.leaves(row, port)) continue;
+      if (!comes[row]) continue;
       const WireRow& wire = plan.wire[row];
       const uint64_t start = plan.pace->startOf(inPass);
-      const uint64_t at = run.from + pass * plan.passSeconds * second + start / 1000;
-      const Bytes& bytes = wire.frame.bytes;
-      SentFrame sent = {at,          bytes.data(),  wire.frame.length,
-                        wire.badFcs, !wire.changes, uint32_t(start % 1000)};
+      SentFrame sent = frameOf(wire);
+      sent.at = run.from + pass * plan.passSeconds * second + start / 1000;
+      sent.picosecond = uint32_t(start % 1000);
       if (wire.changes) {
-        changed.assign(bytes.begin(), bytes.begin() + wire.frame.length);
+        changed.assign(sent.bytes, sent.bytes + sent.length);
         change(changed.data(), plan.rows[row], frame / plan.rows.size());
         sent.bytes = changed.data();
       }

@@ -38,9 +38,10 @@ uint32_t read(Unit& unit, StreamReader& reader, uint64_t to, uint8_t* buffer, ui
   bytes.assign(before.bytes, before.bytes + before.held);
   ends.clear();
   const size_t enough = size_t(room) + streamBuffer;
-  while (after.cursor.at < to && bytes.size() < enough) {
+  for (bool isOver = false; !isOver;) {
     const uint64_t end = std::min(to, after.counts.next.at);
     readCapture(unit, after.cursor, end, enough, reader.faults, bytes, ends);
+    isOver = after.cursor.at < after.counts.next.at || bytes.size() >= enough;
     if (after.cursor.at >= after.counts.next.at) closeSecond(unit, after.counts, after.cursor);
   }
   size_t closed = before.ready;

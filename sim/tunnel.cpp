@@ -19,7 +19,9 @@ constexpr uint8_t ruleUsed = 0x80;
 const uint8_t* cutOf(const Unit& unit, int port) { return unit.registers + cutRegisters[port]; }
 uint8_t* cutOf(Unit& unit, int port) { return unit.registers + cutRegisters[port]; }
 
-void countUp(uint8_t* counter) { storeAs(counter, uint16_t(loadAs<uint16_t>(counter) + 1)); }
+void countUp(uint8_t* counter, uint64_t count) {
+  storeAs(counter, uint16_t(loadAs<uint16_t>(counter) + count));
+}
 
 // Brings the 16-bit counters of the port's cut up to now.
 void countCuts(Unit& unit, int port) {
@@ -27,11 +29,11 @@ void countCuts(Unit& unit, int port) {
   uint64_t& from = unit.tunnel.cutCountedTo[port];
   if (cutIsArmed(unit, port)) {
     uint8_t* counters = cutOf(unit, port) + countersAt;
-    visitArrivals(unit, port, from, moment, [&](const SentFrame& frame) {
+    visitArrivalKinds(unit, port, from, moment, [&](const SentFrame& frame, uint64_t count) {
       const CutVerdict verdict = judge(unit, port, frame.bytes, frame.length);
-      if (verdict == CutVerdict::Cut) countUp(counters);
-      if (verdict == CutVerdict::Drop) countUp(counters + 2);
-      if (verdict == CutVerdict::Missed) countUp(counters + 4);
+      if (verdict == CutVerdict::Cut) countUp(counters, count);
+      if (verdict == CutVerdict::Drop) countUp(counters + 2, count);
+      if (verdict == CutVerdict::Missed) countUp(counters + 4, count);
     });
   }
   from = moment;
@@ -139,33 +141,41 @@ Answer answer(const Unit& unit, int port, std::vector<uint8_t>& frame) {
   return Answer::Echo;
 }
 
-using Reply = std::function<void(uint64_t at, Answer kind, const std::vector<uint8_t>& frame)>;
+// What a frame is answered with, and how.
+Answer answerTo(const Unit& unit, int port, const SentFrame& frame, std::vector<uint8_t>& reply) {
+  if (frame.badFcs) return Answer::None;
+  reply.assign(frame.bytes, frame.bytes + frame.length);
+  const Answer kind = answer(unit, port, reply);
+  if (reply.size() < shortestFrame) reply.resize(shortestFrame);
+  return kind;
+}
 
 // The answers to what arrived in [from, to).
-void visitAnswers(Unit& unit, int port, uint64_t from, uint64_t to, const Reply& visit) {
-  visitArrivals(unit, port, from, to, [&](const SentFrame& frame) {
-    if (frame.badFcs) return;
-    std::vector<uint8_t> reply(frame.bytes, frame.bytes + frame.length);
-    const Answer kind = answer(unit, port, reply);
-    if (kind == Answer::None) return;
-    if (reply.size() < shortestFrame) reply.resize(shortestFrame);
-    visit(frame.at + answersAfter, kind, reply);
-  });
+void visitAnswers(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit) {
+  std::vector<uint8_t> reply;
+  const auto isAnswered = [&](const SentFrame& frame) {
+    return answerTo(unit, port, frame, reply) != Answer::None;
+  };
+  const auto take = [&](const SentFrame& frame) {
+    if (!isAnswered(frame)) return;
+    visit({frame.at + answersAfter, reply.data(), uint32_t(reply.size()), false});
+  };
+  visitArrivals(unit, port, from, to, take, isAnswered);
 }
 
 void countAnswers(Unit& unit, int port) {
   TunnelEndpoint& endpoint = unit.tunnel.endpoint[port];
   if (!endpoint.enabled) return;
   const uint64_t moment = now();
-  visitAnswers(unit, port, endpoint.countedTo, moment,
-               [&](uint64_t, Answer kind, const std::vector<uint8_t>&) {
-                 if (kind == Answer::Echo) {
-                   endpoint.echoes++;
-                 } else {
-                   endpoint.requests++;
-                   endpoint.replies++;
-                 }
-               });
+  std::vector<uint8_t> reply;
+  visitArrivalKinds(unit, port, endpoint.countedTo, moment,
+                    [&](const SentFrame& frame, uint64_t count) {
+                      const Answer kind = answerTo(unit, port, frame, reply);
+                      if (kind == Answer::Echo) endpoint.echoes += uint16_t(count);
+                      if (kind != Answer::Arp) return;
+                      endpoint.requests += uint16_t(count);
+                      endpoint.replies += uint16_t(count);
+                    });
   endpoint.countedTo = moment;
 }
 
@@ -218,11 +228,10 @@ void visitEndpointFrames(Unit& unit, int port, const Span& span,
     }
   };
   const uint64_t asked = std::max(from - answersAfter, endpoint.since);
-  visitAnswers(unit, port, asked, span.to - answersAfter,
-               [&](uint64_t at, Answer, const std::vector<uint8_t>& frame) {
-                 announceUntil(at);
-                 visit({at, frame.data(), uint32_t(frame.size()), false});
-               });
+  visitAnswers(unit, port, asked, span.to - answersAfter, [&](const SentFrame& frame) {
+    announceUntil(frame.at);
+    visit(frame);
+  });
   announceUntil(span.to);
 }
 

@@ -29,7 +29,9 @@ KELVANE_SUBJECT(tunnel)
 
 // Every frame that reaches a port before the endpoint and the cut see it, without what a tunnel
 // endpoint at the far end sends; given by the wire.
-void visitArrivals(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit);
+void visitArrivals(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit,
+                   const IsWanted& isWanted);
+void visitArrivalKinds(Unit& unit, int port, uint64_t from, uint64_t to, const VisitKind& visit);
 
 // What the endpoint of a port sends within a stretch of its link: announcements and answers.
 void visitEndpointFrames(Unit& unit, int port, const Span& span, const VisitFrame& visit);

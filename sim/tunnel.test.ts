@@ -58,3 +58,30 @@ test("older builds have neither", () => {
   simSet("tap", "fpga", 447);
   expect(capture.tunnelCutSet(tap, 0, cut)).toBeNull();
 });
+
+test("a full wire into an endpoint and its cut is counted at once", async () => {
+  simReset("tap");
+  const [tap, gen] = [handleOf("tap"), handleOf("gen")];
+  await until(() => capture.linkStatus(tap)?.sfp?.every((port) => port.linkUp) ?? false);
+  const request = Buffer.from(
+    `ffffffffffff02000000000708060001080006040001${"020000000007"}0a000007${"00".repeat(6)}0a000005`,
+    "hex",
+  );
+  const rows = [Buffer.concat([request, Buffer.alloc(18)]), Buffer.alloc(60, 0xaa)];
+  capture.tunnelEndpointSet(tap, 0, true, [10, 0, 0, 5], 0);
+  capture.tunnelCutSet(tap, 0, { ...cut, rules: [{ offset: 12, value: 0xaa }], keepArp: true });
+  capture.fpgaWrite(gen, 0x0120, Uint8Array.of(0x04));
+  capture.pktgenLoad(
+    gen,
+    rows.map((data) => ({ data })),
+    true,
+  );
+  capture.pktgenStart(gen, 1, 10_000_000);
+  await until(() => capture.pktgenStatus(gen)?.running === false);
+  const begin = performance.now();
+  // The counters wrap at 16 bits.
+  const half = 5_000_000 % 65_536;
+  expect(capture.tunnelEndpointGet(tap, 0)).toMatchObject({ requests: half, replies: half });
+  expect(capture.tunnelCutGet(tap, 0)).toMatchObject({ cut: half });
+  expect(performance.now() - begin).toBeLessThan(300);
+});

@@ -136,8 +136,9 @@ void merge(const std::vector<Source>& sources, const VisitFrame& visit) {
 
 enum class Endpoint { Left, Included };  // what a tunnel endpoint at the far end sends
 
-// What a port sends within a span that outlives the sources.
-void addSenders(std::vector<Source>& sources, FarEnd sender, const Span& span, Endpoint endpoint) {
+// What a port sends within a span that outlives the sources, like the question what is wanted.
+void addSenders(std::vector<Source>& sources, FarEnd sender, const Span& span, Endpoint endpoint,
+                const IsWanted& isWanted) {
   Unit& unit = *sender.unit;
   const int port = sender.port;
   if (phyFrames(unit, port, span).frames()) {
@@ -146,8 +147,8 @@ void addSenders(std::vector<Source>& sources, FarEnd sender, const Span& span, E
     });
   }
   if (generatorFrames(unit, port, span).frames()) {
-    sources.push_back([&unit, port, &span](const VisitFrame& take) {
-      visitGeneratorFrames(unit, port, span, take);
+    sources.push_back([&unit, port, &span, &isWanted](const VisitFrame& take) {
+      visitGeneratorFrames(unit, port, span, take, isWanted);
     });
   }
   if (endpoint == Endpoint::Included && unit.tunnel.endpoint[port].enabled) {
@@ -157,14 +158,15 @@ void addSenders(std::vector<Source>& sources, FarEnd sender, const Span& span, E
   }
 }
 
-void arrivals(Unit& unit, int port, const Span& span, Endpoint endpoint, const VisitFrame& visit) {
+void arrivals(Unit& unit, int port, const Span& span, Endpoint endpoint, const VisitFrame& visit,
+              const IsWanted& isWanted) {
   std::vector<Source> sources;
   const PortWire& wire = unit.wire.port[port];
   const FarEnd far = farEnd(unit, port);
   if (profileSum(unit, port, span).frames()) {
     sources.push_back([&](const VisitFrame& take) { visitProfile(unit, port, span, take); });
   }
-  if (far.unit) addSenders(sources, far, span, endpoint);
+  if (far.unit) addSenders(sources, far, span, endpoint, isWanted);
   const Stretch played = playedIn(unit, port, span);
   if (sumOf(played).frames()) {
     sources.push_back([&](const VisitFrame& take) { visitStretch(played, take); });
@@ -175,27 +177,61 @@ void arrivals(Unit& unit, int port, const Span& span, Endpoint endpoint, const V
   if (!sources.empty()) merge(sources, visit);
 }
 
-void behindCut(Unit& unit, int port, const Span& span, const VisitFrame& visit) {
-  if (!cutIsArmed(unit, port)) return arrivals(unit, port, span, Endpoint::Included, visit);
-  arrivals(unit, port, span, Endpoint::Included, [&](const SentFrame& frame) {
-    switch (judge(unit, port, frame.bytes, frame.length)) {
-      case CutVerdict::Drop: return;
-      case CutVerdict::Pass:
-      case CutVerdict::Missed: return visit(frame);
-      case CutVerdict::Cut: break;
-    }
-    const std::vector<uint8_t> rest = cutFrame(unit, port, frame.bytes, frame.length);
-    visit({frame.at, rest.data(), uint32_t(rest.size()), frame.badFcs, false, frame.picosecond});
-  });
+// The same without an order.
+void arrivalKinds(Unit& unit, int port, const Span& span, Endpoint endpoint,
+                  const VisitKind& visit) {
+  const VisitFrame visitOne = [&](const SentFrame& frame) { visit(frame, 1); };
+  visitProfile(unit, port, span, visitOne);
+  const Stretch played = playedIn(unit, port, span);
+  if (played.schedule) visitStretch(played, visitOne);
+  visitBadFrames(unit.wire.port[port], span, visitOne);
+  const FarEnd far = farEnd(unit, port);
+  if (!far.unit) return;
+  visitPhyFrames(*far.unit, far.port, span, visitOne);
+  visitGeneratorKinds(*far.unit, far.port, span, visit);
+  if (endpoint == Endpoint::Included) visitEndpointFrames(*far.unit, far.port, span, visitOne);
+}
+
+// The frame as it is behind the port's cut; null when it does not get there.
+const SentFrame* behindCut(const Unit& unit, int port, const SentFrame& frame, SentFrame& rest,
+                           Bytes& bytes) {
+  switch (judge(unit, port, frame.bytes, frame.length)) {
+    case CutVerdict::Drop: return nullptr;
+    case CutVerdict::Pass:
+    case CutVerdict::Missed: return &frame;
+    case CutVerdict::Cut: break;
+  }
+  bytes = cutFrame(unit, port, frame.bytes, frame.length);
+  rest = {frame.at, bytes.data(), uint32_t(bytes.size()), frame.badFcs, false, frame.picosecond};
+  return &rest;
+}
+
+void walkSpan(Unit& unit, int port, const Span& span, const VisitFrame& visit,
+              const IsWanted& isWanted) {
+  if (!cutIsArmed(unit, port)) {
+    return arrivals(unit, port, span, Endpoint::Included, visit, isWanted);
+  }
+  SentFrame rest;
+  Bytes bytes;
+  const auto take = [&](const SentFrame& frame) {
+    if (const SentFrame* behind = behindCut(unit, port, frame, rest, bytes)) visit(*behind);
+  };
+  const auto isWantedBehind = [&](const SentFrame& frame) {
+    const SentFrame* behind = behindCut(unit, port, frame, rest, bytes);
+    return behind && (!isWanted || isWanted(*behind));
+  };
+  arrivals(unit, port, span, Endpoint::Included, take, isWantedBehind);
 }
 
 Tally sumOf(Unit& unit, int port, const Span& span) {
   Tally sum = {};
-  const auto add = [&](const SentFrame& frame) {
-    sum += oneFrame(frame.length + fcs, !frame.badFcs);
-  };
   if (cutIsArmed(unit, port)) {
-    behindCut(unit, port, span, add);
+    SentFrame rest;
+    Bytes bytes;
+    arrivalKinds(unit, port, span, Endpoint::Included, [&](const SentFrame& frame, uint64_t count) {
+      const SentFrame* behind = behindCut(unit, port, frame, rest, bytes);
+      if (behind) sum += oneFrame(behind->length + fcs, !behind->badFcs) * count;
+    });
     return sum;
   }
   sum += profileSum(unit, port, span);
@@ -205,7 +241,9 @@ Tally sumOf(Unit& unit, int port, const Span& span) {
   if (!far.unit) return sum;
   sum += phyFrames(*far.unit, far.port, span);
   sum += generatorFrames(*far.unit, far.port, span);
-  visitEndpointFrames(*far.unit, far.port, span, add);
+  visitEndpointFrames(*far.unit, far.port, span, [&](const SentFrame& frame) {
+    sum += oneFrame(frame.length + fcs, !frame.badFcs);
+  });
   return sum;
 }
 
@@ -221,26 +259,39 @@ Tally tally(Unit& unit, int port, uint64_t from, uint64_t to) {
   return sum;
 }
 
-void walk(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit) {
-  Span spans[linkHistory];
-  const uint32_t count = linkSpans(unit, port, from, to, spans);
-  for (uint32_t index = 0; index < count; ++index) behindCut(unit, port, spans[index], visit);
-}
-
-void visitArrivals(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit) {
+void walk(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit,
+          const IsWanted& isWanted) {
   Span spans[linkHistory];
   const uint32_t count = linkSpans(unit, port, from, to, spans);
   for (uint32_t index = 0; index < count; ++index) {
-    arrivals(unit, port, spans[index], Endpoint::Left, visit);
+    walkSpan(unit, port, spans[index], visit, isWanted);
+  }
+}
+
+void visitArrivals(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit,
+                   const IsWanted& isWanted) {
+  Span spans[linkHistory];
+  const uint32_t count = linkSpans(unit, port, from, to, spans);
+  for (uint32_t index = 0; index < count; ++index) {
+    arrivals(unit, port, spans[index], Endpoint::Left, visit, isWanted);
+  }
+}
+
+void visitArrivalKinds(Unit& unit, int port, uint64_t from, uint64_t to, const VisitKind& visit) {
+  Span spans[linkHistory];
+  const uint32_t count = linkSpans(unit, port, from, to, spans);
+  for (uint32_t index = 0; index < count; ++index) {
+    arrivalKinds(unit, port, spans[index], Endpoint::Left, visit);
   }
 }
 
 void visitSent(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit) {
   Span spans[linkHistory];
   const uint32_t count = linkSpans(unit, port, from, to, spans);
+  const IsWanted all;
   for (uint32_t index = 0; index < count; ++index) {
     std::vector<Source> sources;
-    addSenders(sources, {&unit, port}, spans[index], Endpoint::Included);
+    addSenders(sources, {&unit, port}, spans[index], Endpoint::Included, all);
     if (!sources.empty()) merge(sources, visit);
   }
 }

@@ -80,11 +80,17 @@ struct SentFrame {
   uint32_t picosecond = 0;  // of the ns in which it begins
 };
 using VisitFrame = std::function<void(const SentFrame&)>;
+// Equal frames and their count.
+using VisitKind = std::function<void(const SentFrame&, uint64_t count)>;
+// Asked once for frames that a generator sends over and over: it need not bring those that nobody
+// wants. Empty: all are wanted.
+using IsWanted = std::function<bool(const SentFrame&)>;
 
 // The frames that arrived on a port in [from, to) of the fleet's clock, as its counters see them:
 // their sums, and one by one in order of time.
 Tally tally(Unit& unit, int port, uint64_t from, uint64_t to);
-void walk(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit);
+void walk(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit,
+          const IsWanted& isWanted = {});
 
 // What a port itself sent in [from, to).
 void visitSent(Unit& unit, int port, uint64_t from, uint64_t to, const VisitFrame& visit);
