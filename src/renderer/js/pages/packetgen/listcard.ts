@@ -27,11 +27,11 @@ export function createListCard(page: PacketGen, loaders: Loaders): ListCard {
   const { state } = page;
   const tableHolder = createTable(page);
   const message = messageLine();
+  message.onclick = (event) => event.stopPropagation(); // its text may be selected
   const root = foldableCard(
-    [cardTitle("GENERATOR LIST"), help(HELP)],
+    [cardTitle("GENERATOR LIST"), help(HELP), message],
     tableHolder,
     createSending(page),
-    message,
   );
   root.setGrow(true);
 

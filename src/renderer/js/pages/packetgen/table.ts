@@ -18,7 +18,7 @@ const HINT =
   "Right-click a cell to set it for that row, or for every selected row when it is one of them: Send, Port, Bad FCS, a gap (a unit may follow the number), an address, a port, the IP-ID or the TCP sequence number (the checksums follow), or the step of an address or a port each loop";
 
 /** What every row is drawn from, besides the row itself. */
-const SHARED = ["route", "gapMode", "gap", "speedCur"] as const;
+const SHARED = ["columns", "expert", "route", "gapMode", "gap", "speedCur"] as const;
 
 const sameColumns = (some: readonly Column[], others: readonly Column[]) =>
   some.length === others.length &&
@@ -66,7 +66,7 @@ export function createTable(page: PacketGen): HTMLElement {
 
   function drawColumns(now: PacketGenState): void {
     const wanted = columnsOf(now);
-    const { tracks, least } = tracksOf(wanted, now.frames);
+    const { tracks, least } = tracksOf(wanted, now);
     holder.style.setProperty("--columns", tracks);
     table.style.width = `max(100%, ${least}px)`;
     if (sameColumns(columns, wanted)) return;
@@ -78,10 +78,9 @@ export function createTable(page: PacketGen): HTMLElement {
   }
 
   state.onChange((now, drawn) => {
-    const { frames, columns, expert } = now;
-    const isOther = frames !== drawn?.frames || columns !== drawn.columns;
-    if (isOther || expert !== drawn.expert) drawColumns(now);
+    const { frames } = now;
     const all = !drawn || SHARED.some((name) => now[name] !== drawn[name]);
+    if (all || frames !== drawn.frames) drawColumns(now);
     for (const line of sight.lines.values()) line.draw(now, all);
     sight.show(frames.length);
     cursor.draw();

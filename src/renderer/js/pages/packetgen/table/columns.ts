@@ -42,8 +42,8 @@ export interface Column {
   /** What the box is called in which the value is typed, and how wide it is. */
   readonly box?: string;
   readonly modified?: Modified;
-  /** How many letters have room in it, whatever the window's width; what is longer may be cut. */
-  readonly letters?: number | ((frames: readonly GeneratorRow[]) => number);
+  /** How many letters have room in it, however narrow the window is. */
+  readonly letters?: number;
   /** The share of the width that the others leave. */
   readonly share?: number;
 }
@@ -66,22 +66,18 @@ function portText({ data, preamble }: GeneratorRow, end: "sportOffset" | "dportO
   return at === 0 ? "" : String(be16(data, at));
 }
 
-/** The longest IPv4 address, with what the unit makes of it from lap to lap. */
-const ADDRESS = 18;
-
 const address = (end: "src" | "dst") =>
   ({
     text: (row: GeneratorRow) => addressText(row, `${end}Offset`),
     modified: { mode: `${end}Mode`, offset: `${end}Offset` },
-    letters: (frames: readonly GeneratorRow[]) =>
-      Math.max(...frames.map((row) => addressText(row, `${end}Offset`).length), ADDRESS),
+    letters: 16,
     share: 30,
   }) as const;
 
 const port = (end: "sport" | "dport") =>
   ({
     align: "num",
-    letters: 9,
+    letters: 5,
     text: (row: GeneratorRow) => portText(row, `${end}Offset`),
     modified: { mode: `${end}Mode`, offset: `${end}Offset` },
   }) as const;
@@ -130,7 +126,7 @@ const OWN: readonly Column[] = [
     label: "Type",
     word: "type",
     text: ({ data, preamble }) => chainText(data, preamble),
-    letters: 28,
+    letters: 24,
     share: 40,
   },
   {
@@ -152,7 +148,15 @@ const OWN: readonly Column[] = [
     box: "TCP seq",
   },
   { key: "fcs", label: "Bad FCS", align: "mid", word: "FCS setting", value: (row) => row.badFcs },
-  { key: "gap", label: "Gap", unit: "µs", align: "num", word: "gap", value: (row) => row.gapWords },
+  {
+    key: "gap",
+    label: "Gap",
+    unit: "µs",
+    align: "num",
+    word: "gap",
+    letters: 9,
+    value: (row) => row.gapWords,
+  },
   { key: "sfd", label: "SFD→SFD", align: "mid", word: "gap reference", value: (row) => row.sfd },
   {
     key: "gapmax",
@@ -160,6 +164,7 @@ const OWN: readonly Column[] = [
     unit: "µs",
     align: "num",
     word: "gap max",
+    letters: 9,
     value: (row) => row.gapMaxWords,
   },
 ];

@@ -4,20 +4,40 @@
  */
 
 import { t } from "../../../i18n.ts";
-import type { GeneratorRow } from "../records.ts";
+import { FIXED_GAP, type PacketGenState } from "../records.ts";
 import type { Column } from "./columns.ts";
 
 /** On both sides of a cell's content, as the style sheet has it. */
 const PADDING = 14;
-/** What a column's control takes. */
-const CONTROLS: ReadonlyMap<string, number> = new Map([
-  ["on", 16],
-  ["port", 52],
-  ["fcs", 34],
-  ["gap", 86],
-  ["sfd", 34],
-  ["gapmax", 86],
-]);
+/** What the unit makes of an address or a port from lap to lap, in letters. */
+const LAP = 6;
+
+type Shared = Pick<PacketGenState, "frames" | "route" | "gapMode">;
+
+/** What a column's control takes; 0 for a column that shows texts. */
+function controlWidth(key: string, { route, gapMode }: Shared): number {
+  switch (key) {
+    case "on":
+      return 16;
+    case "port":
+      return route === 4 ? 52 : 0;
+    case "fcs":
+    case "sfd":
+      return 34;
+    case "gap":
+    case "gapmax":
+      return gapMode === FIXED_GAP ? 0 : 86;
+    default:
+      return 0;
+  }
+}
+
+/** The most letters that a column shows, as far as they must have room. */
+function lettersOf({ letters = 0, modified, text }: Column, { frames }: Shared): number {
+  if (!modified || !text) return letters;
+  const shown = frames.map((row, at) => text(row, at).length + (row[modified.mode] > 0 ? LAP : 0));
+  return Math.max(letters, ...shown);
+}
 
 /** In letters; what is longer is cut. */
 const LONGEST_HEADING = 22;
@@ -36,17 +56,16 @@ function widthOf(text: string, look: string): number {
 }
 
 /** The least width of a column in pixels. */
-function leastWidth(column: Column, frames: readonly GeneratorRow[]): number {
-  const { key, letters = 0 } = column;
+function leastWidth(column: Column, now: Shared): number {
   const letter = widthOf("0", "13px");
-  const content = letter * (typeof letters === "number" ? letters : letters(frames));
   const heading = Math.min(widthOf(headingOf(column), "600 12px"), letter * LONGEST_HEADING);
-  return PADDING + Math.max(CONTROLS.get(key) ?? content, heading);
+  const content = controlWidth(column.key, now) || letter * lettersOf(column, now);
+  return PADDING + Math.max(content, heading);
 }
 
 /** The columns as grid tracks, and the width below which the table scrolls sideways. */
-export function tracksOf(columns: readonly Column[], frames: readonly GeneratorRow[]) {
-  const widths = columns.map((column) => leastWidth(column, frames));
+export function tracksOf(columns: readonly Column[], now: Shared) {
+  const widths = columns.map((column) => leastWidth(column, now));
   const tracks = columns.map(({ share }, place) =>
     share ? `minmax(${widths[place]}px, ${share}fr)` : `${widths[place]}px`,
   );
