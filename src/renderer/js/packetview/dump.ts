@@ -48,10 +48,13 @@ export function createDump(lookOf: (place: number) => string): Dump {
   const body = el("div", { class: "dump-lines" });
   const root = el(
     "div",
-    { class: "scroll mono dump", tabindex: 0, "aria-label": t("Bytes"), onscroll: draw },
+    { class: "scroll mono dump", tabindex: 0, "aria-label": t("Bytes"), onscroll: measure },
     body,
   );
-  new ResizeObserver(draw).observe(root);
+  new ResizeObserver(measure).observe(root);
+  // known at any time: to ask for them after a change lays out the page once more
+  let top = 0;
+  let height = 0;
   const lines: DumpLine[] = [];
   let image: ByteImage = { bytes: new Uint8Array(), differs: new Uint8Array() };
   let first = 0;
@@ -75,10 +78,16 @@ export function createDump(lookOf: (place: number) => string): Dump {
     }
   }
 
+  function measure(): void {
+    top = root.scrollTop;
+    height = root.clientHeight;
+    draw();
+  }
+
   function draw(): void {
     const all = Math.ceil(image.bytes.length / PER_LINE);
-    first = Math.floor(root.scrollTop / LINE);
-    const count = Math.min(all - first, Math.ceil(root.clientHeight / LINE) + 1);
+    first = Math.floor(top / LINE);
+    const count = Math.min(all - first, Math.ceil(height / LINE) + 1);
     for (const { root: line } of lines.splice(Math.max(0, count))) line.remove();
     while (lines.length < count) {
       const line = makeLine();
@@ -109,12 +118,11 @@ export function createDump(lookOf: (place: number) => string): Dump {
       return line?.digits[place % PER_LINE]?.getBoundingClientRect() ?? null;
     },
     reveal(place) {
-      const top = Math.floor(place / PER_LINE) * LINE;
-      const least = top + LINE - root.clientHeight;
-      if (root.scrollTop > top || root.scrollTop < least) {
-        root.scrollTop = root.scrollTop > top ? top : least;
-        draw();
-      }
+      const start = Math.floor(place / PER_LINE) * LINE;
+      const wanted = Math.max(start + LINE - height, Math.min(top, start));
+      if (wanted === top) return;
+      root.scrollTop = wanted;
+      measure();
     },
   };
 }
