@@ -28,9 +28,26 @@ function followSystem(owner: object, method: string, locale: string): void {
   Object.defineProperty(owner, method, { value, configurable: true, writable: true });
 }
 
+const formats = new Map<string, Intl.NumberFormat>();
+
+/** As above, but a table writes hundreds of numbers at once, and making a format takes that long. */
+function followWithNumbers(owner: object, locale: string): void {
+  function value(
+    this: number | bigint,
+    locales: string = locale,
+    options?: Intl.NumberFormatOptions,
+  ): string {
+    const kind = JSON.stringify([locales, options]);
+    const format = formats.get(kind) ?? new Intl.NumberFormat(locales, options);
+    formats.set(kind, format);
+    return format.format(this);
+  }
+  Object.defineProperty(owner, "toLocaleString", { value, configurable: true, writable: true });
+}
+
 if (OS_LOCALE) {
-  followSystem(Number.prototype, "toLocaleString", OS_LOCALE);
-  followSystem(BigInt.prototype, "toLocaleString", OS_LOCALE);
+  followWithNumbers(Number.prototype, OS_LOCALE);
+  followWithNumbers(BigInt.prototype, OS_LOCALE);
   followSystem(Date.prototype, "toLocaleString", OS_LOCALE);
   followSystem(Date.prototype, "toLocaleDateString", OS_LOCALE);
   followSystem(Date.prototype, "toLocaleTimeString", OS_LOCALE);
