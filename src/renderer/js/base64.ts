@@ -3,10 +3,13 @@
 /** A frame's bytes are replaced, never changed, and each store writes them all. */
 const texts = new WeakMap<Uint8Array, string>();
 
+/** Reads a letter from every 16 bits, many times faster than making one of each byte. */
+const LETTERS = new TextDecoder("utf-16le");
+
 export function b64(bytes: Uint8Array): string {
   let text = texts.get(bytes);
   if (text === undefined) {
-    text = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""));
+    text = btoa(LETTERS.decode(new Uint16Array(bytes)));
     texts.set(bytes, text);
   }
   return text;

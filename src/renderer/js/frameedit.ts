@@ -13,5 +13,5 @@ export {
 } from "./frameedit/locate.ts";
 export { isFlagNames, rebase } from "./frameedit/number.ts";
 export { parseIpv4, parseIpv6, parseMac, parseUint } from "./frameedit/parse.ts";
-export { newSums, type Retyped, retype } from "./frameedit/retype.ts";
+export { afterEdit, type Retyped, retype } from "./frameedit/retype.ts";
 export { type LayerEdit, splice } from "./frameedit/splice.ts";

@@ -20,16 +20,20 @@ function write(frame: Uint8Array, { at, size, le, compute }: ChecksumSite): void
   }
 }
 
-/**
- * A copy of the frame in which every checksum is right, but for those with a byte in `keep`: what
- * a user has just typed there stays as typed.
- */
+export interface FixOptions extends DissectOptions {
+  /** A checksum with one of these bytes stays as it is: a user has just typed there. */
+  readonly keep?: readonly number[] | undefined;
+  /** The frame's layers, when the caller has them. */
+  readonly layers?: readonly FrameNode[] | undefined;
+}
+
+/** A copy of the frame in which every checksum is right. */
 export function fixChecksums(
   bytes: Uint8Array,
-  { keep = [], ...options }: DissectOptions & { readonly keep?: readonly number[] } = {},
+  { keep = [], layers, ...options }: FixOptions = {},
 ): Uint8Array {
   const fixed = bytes.slice();
-  const sites = sitesOf(dissect(fixed, options));
+  const sites = sitesOf(layers ?? dissect(fixed, options));
   // What a tunnel carries is covered by the checksums outside it, and everything by the CRC.
   const inOrder = [
     ...sites.filter(({ size }) => size < 4).reverse(),

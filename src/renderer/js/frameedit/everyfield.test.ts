@@ -131,7 +131,7 @@ function typeAll(name: string, source: number, frame: Uint8Array, carrier: Carri
         faults.push(...(REFUSED.has(plainPath(path)) ? [] : [`${what}: refused`]));
         continue;
       }
-      const after = fixChecksums(typed.data, { keep: typed.keep });
+      const after = fixChecksums(typed.data, typed);
       const edit = { what, field, source, frame: after };
       edits.push(edit);
       if (strays(frame, layers, may, edit, written.delta ?? 0)) {

@@ -9,8 +9,8 @@ import { retype } from "../frameedit.ts";
 /** The frame after a field was typed and the checksums were written, or the refusal. */
 function type(frame: Uint8Array, path: string, text: string, raw: Raw = 0): Uint8Array | object {
   const layers = dissect(frame, { raw });
-  const result = retype(frame, layers, nodeAt(layers, path) as FrameNode, text, raw);
-  return "error" in result ? result : fixChecksums(result.data, { raw, keep: result.keep });
+  const result = retype(frame, layers, nodeAt(layers, path) as FrameNode, text, { raw });
+  return "error" in result ? result : fixChecksums(result.data, { raw, ...result });
 }
 
 describe("a name in a compressed DNS answer", async () => {

@@ -1,27 +1,37 @@
 import { sitesOf } from "../dissect/fix.ts";
 import type { FrameNode, Refusal } from "../dissect/nodes.ts";
-import type { Raw } from "../dissect/raw.ts";
-import { dissect, fillFrame, growLengths, sizeRefusal } from "../dissect.ts";
+import { type DissectOptions, dissect, fillFrame, growLengths, sizeRefusal } from "../dissect.ts";
 import { writeField } from "./field.ts";
 
-/** A frame after an edit, and where checksums must stay as they are (`fixChecksums`). */
+/** A frame after an edit, and what `fixChecksums` is to know of it. */
 export interface Retyped {
   readonly data: Uint8Array;
+  readonly layers: readonly FrameNode[];
+  /** Where checksums stay as they are. */
   readonly keep: readonly number[];
 }
 
+/** Where an edit ended, by how much it moved what follows, and which bytes it typed. */
+interface Extent {
+  readonly end: number;
+  readonly delta: number;
+  readonly typed: readonly number[];
+}
+
 /**
- * What reads as a checksum since an edit and did not before: the user typed what leads there, not the
- * bytes that stand there. The edit ended at `end`, and moved what follows by `delta`.
+ * Takes a frame apart after an edit. What reads as a checksum since then, and did not before, stays:
+ * the user typed what leads there, not the bytes that stand there.
  */
-export function newSums(
+export function afterEdit(
   before: readonly FrameNode[],
-  after: readonly FrameNode[],
-  end: number,
-  delta: number,
-): number[] {
+  data: Uint8Array,
+  { end, delta, typed }: Extent,
+  how: DissectOptions,
+): Retyped {
   const old = new Set(sitesOf(before).map(({ at }) => (at >= end ? at + delta : at)));
-  return sitesOf(after).flatMap(({ at }) => (old.has(at) ? [] : [at]));
+  const layers = dissect(data, how);
+  const unread = sitesOf(layers).flatMap(({ at }) => (old.has(at) ? [] : [at]));
+  return { data, layers, keep: [...typed, ...unread] };
 }
 
 /**
@@ -33,7 +43,7 @@ export function retype(
   layers: readonly FrameNode[],
   { ed, start, len }: FrameNode,
   text: string,
-  raw: Raw = 0,
+  how: DissectOptions = {},
 ): Retyped | Refusal {
   const written = writeField(frame, ed, start, len, text);
   if ("error" in written) {
@@ -48,13 +58,12 @@ export function retype(
     if ("error" in grown) {
       return grown;
     }
-    data = fillFrame(data, raw);
-    const refusal = sizeRefusal(frame.length, data.length, raw);
+    data = fillFrame(data, how.raw);
+    const refusal = sizeRefusal(frame.length, data.length, how.raw);
     if (refusal) {
       return refusal;
     }
   }
   const typed = ed?.sum ? [start, start + 1] : [];
-  const unread = newSums(layers, dissect(data, { raw }), start + len, delta);
-  return { data, keep: [...typed, ...unread] };
+  return afterEdit(layers, data, { end: start + len, delta, typed }, how);
 }

@@ -61,8 +61,8 @@ export function createBytePane({ editing, copy, onHover }: BytePaneOptions): Byt
   const { root } = dump;
 
   function put(moved: Caret | null): void {
+    if (moved && moved.to !== caret?.to) dump.reveal(moved.to);
     caret = moved;
-    if (moved) dump.reveal(moved.to);
     dump.draw();
   }
 
@@ -157,8 +157,9 @@ export function createBytePane({ editing, copy, onHover }: BytePaneOptions): Byt
       dump.show(image);
     },
     light(runs) {
+      const changes = lit.length + runs.length > 0;
       lit = runs;
-      dump.draw();
+      if (changes) dump.draw();
     },
     reveal: dump.reveal,
   };

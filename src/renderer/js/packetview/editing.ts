@@ -1,11 +1,11 @@
 /** The frames as the view's edits leave them, until the caller shows it his own again. */
 
-import { fixChecksums, trailerFinal } from "../dissect.ts";
+import { fixChecksums } from "../dissect.ts";
 import { t } from "../i18n.ts";
 import { readStored, writeStored } from "../storage.ts";
 import { el, type MessageLine, messageLine, setTip, switchInput, toggle } from "../ui.ts";
 import type { Edit } from "./edits.ts";
-import type { ShownFrame } from "./frames.ts";
+import { howOf, type ShownFrame } from "./frames.ts";
 
 /** `hex` is one typed digit: for the user, a run of them is one edit. */
 export type EditKind = "field" | "hex" | "insert" | "delete" | "header";
@@ -50,11 +50,6 @@ export function createEditing(
   setTip(keep, t(KEEP_TIP));
   const keepChecksums = () => switchInput(keep).checked;
 
-  const fixed = (frame: ShownFrame, data: Uint8Array, kept: readonly number[] = []) => {
-    const { raw, prior, bytes } = frame;
-    return fixChecksums(data, { raw, prior, final: trailerFinal(bytes, frame), keep: kept });
-  };
-
   function take(edit: Edit | string, kind: EditKind): boolean {
     if (typeof edit === "string") {
       message.say(edit, "bad");
@@ -63,9 +58,10 @@ export function createEditing(
     if (edit.changes.length === 0) return false;
     message.say("");
     const edited = [...frames];
-    for (const { place, data, keep: kept } of edit.changes) {
+    for (const { place, data, ...known } of edit.changes) {
       const frame = frames[place] as ShownFrame;
-      edited[place] = { ...frame, bytes: keepChecksums() ? fixed(frame, data, kept) : data };
+      const bytes = keepChecksums() ? fixChecksums(data, { ...howOf(frame), ...known }) : data;
+      edited[place] = { ...frame, bytes };
     }
     frames = edited;
     next = edit;
@@ -78,7 +74,11 @@ export function createEditing(
 
   const fixAll = () =>
     take(
-      { changes: frames.map((frame, place) => ({ place, data: fixed(frame, frame.bytes) })) },
+      {
+        changes: frames.map((frame, place) => ({
+          ...{ place, data: fixChecksums(frame.bytes, howOf(frame)) },
+        })),
+      },
       "field",
     );
   const controls = el(

@@ -4,18 +4,17 @@
  */
 
 import { join } from "../dissect/bytes.ts";
-import { dissect, type Refusal, sizeRefusal } from "../dissect.ts";
-import { type LayerEdit, newSums, retype } from "../frameedit.ts";
+import { type Refusal, sizeRefusal } from "../dissect.ts";
+import { afterEdit, type LayerEdit, type Retyped, retype } from "../frameedit.ts";
 import { t } from "../i18n.ts";
-import { dissected, type ShownFrame } from "./frames.ts";
+import { dissected, howOf, type ShownFrame } from "./frames.ts";
 import type { Member, MergedNode } from "./merge.ts";
 
-export interface FrameChange {
+/** The frame as the edit leaves it, its checksums as they were. */
+export interface FrameChange extends Partial<Omit<Retyped, "data">> {
   /** Place among the frames shown. */
   readonly place: number;
   readonly data: Uint8Array;
-  /** Where checksums stay as they are: typed ones, and bytes that only now read as one. */
-  readonly keep?: readonly number[];
 }
 
 export interface Edit {
@@ -52,7 +51,7 @@ export function typeField(
   for (const { node, place } of editable) {
     const frame = frames[place];
     if (!frame) continue;
-    const typed = retype(frame.bytes, dissected(frame), node, text, frame.raw);
+    const typed = retype(frame.bytes, dissected(frame), node, text, howOf(frame));
     if ("error" in typed) {
       const why = textOf(typed);
       return editable.length > 1 ? t("Frame {k}: {why}", { k: place + 1, why }) : why;
@@ -71,19 +70,13 @@ function exchange(
 ): Edit | string {
   const changes: FrameChange[] = [];
   for (const [place, frame] of frames.entries()) {
-    const { bytes: old, raw, prior } = frame;
+    const { bytes: old, raw } = frame;
     if (old.length < at + del) continue;
     const data = join(old.subarray(0, at), bytes, old.subarray(at + del));
     const refusal = sizeRefusal(old.length, data.length, raw);
     if (refusal) return textOf(refusal);
-    const typed = bytes.map((_, i) => at + i);
-    const unread = newSums(
-      dissected(frame),
-      dissect(data, { raw, prior }),
-      at + del,
-      bytes.length - del,
-    );
-    changes.push({ place, data, keep: [...typed, ...unread] });
+    const extent = { end: at + del, delta: bytes.length - del, typed: bytes.map((_, i) => at + i) };
+    changes.push({ place, ...afterEdit(dissected(frame), data, extent, howOf(frame)) });
   }
   return { changes };
 }

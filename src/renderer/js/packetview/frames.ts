@@ -1,6 +1,6 @@
 /** The frames that are shown, and their bytes side by side. */
 
-import type { FrameNode } from "../dissect.ts";
+import { type DissectOptions, type FrameNode, trailerFinal } from "../dissect.ts";
 import { layersOf } from "../fieldcols.ts";
 import { t } from "../i18n.ts";
 
@@ -19,6 +19,11 @@ export interface ShownFrame extends ViewedFrame {
 
 export const dissected = ({ bytes, raw, prior }: ViewedFrame): readonly FrameNode[] =>
   layersOf(bytes, raw, prior);
+
+/** How the frame is taken apart after an edit: its trailer stays the FCS or mCRC that it was. */
+export const howOf = ({ bytes, raw, prior }: ViewedFrame): DissectOptions => ({
+  ...{ raw, prior, final: trailerFinal(bytes, { raw, prior }) },
+});
 
 /** What all frames have at each place, as far as the shortest one goes. */
 export interface ByteImage {

@@ -62,7 +62,7 @@ function mergeNode(path: string, members: readonly Member[], total: number): Mer
   const agree = (same: (node: FrameNode) => boolean) => members.every(({ node }) => same(node));
   const isOne = agree((node) => node.value === value);
   const placed = agree((node) => node.start === start && node.len === len);
-  const levels = members.map(({ node, place }) => ({ place, nodes: node.children }));
+  let children: readonly MergedNode[] | undefined;
   return {
     ...{ path, key, sum, members, total, len, present: members.length },
     name: agree((node) => node.name === name) ? name : bareName(name),
@@ -71,7 +71,14 @@ function mergeNode(path: string, members: readonly Member[], total: number): Mer
       isOne || value === null ? null : [...new Set(members.map((each) => each.node.value ?? ""))],
     start: placed ? start : null,
     mask: commonMask(members),
-    children: mergeLevel(levels, path),
+    // most layers are folded: nobody asks what is in their fields
+    get children() {
+      children ??= mergeLevel(
+        members.map((each) => ({ place: each.place, nodes: each.node.children })),
+        path,
+      );
+      return children;
+    },
   };
 }
 

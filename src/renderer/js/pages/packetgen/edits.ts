@@ -105,10 +105,10 @@ export const typeField = (
     const layers = layersOf(row.data, raw, prior);
     const node = resolvePath(layers, path);
     if (!node?.ed) return null;
-    const typed = retype(row.data, layers, node, text, raw);
+    const how = { raw, prior, final: trailerFinal(row.data, { raw, prior }) };
+    const typed = retype(row.data, layers, node, text, how);
     if ("error" in typed || !fix) return withData(row, typed);
-    const final = trailerFinal(row.data, { raw, prior });
-    return { ...row, data: fixChecksums(typed.data, { raw, prior, final, keep: typed.keep }) };
+    return { ...row, data: fixChecksums(typed.data, { ...how, ...typed }) };
   });
 
 /** A gap of a row's own takes the list out of its fixed gap. */
