@@ -83,6 +83,11 @@ export function createPacketGen(context: PageContext): GeneratorPage {
     watch: list.tableHolder,
     resetOn: () => state.now.frames.length,
   });
+  // the settings under the list take more lines when there are more of them
+  const around = new ResizeObserver(splitter.apply);
+  for (const part of list.tableHolder.parentElement?.children ?? []) {
+    if (part !== list.tableHolder) around.observe(part);
+  }
   const generator = el(
     "div",
     { class: "generator-column" },

@@ -5,21 +5,25 @@ import type { ListCard } from "./parts.ts";
 /** A table that scrolls keeps as much. */
 const LEAST = 96;
 
+const px = (length: string) => Number.parseFloat(length) || 0;
+
 export function heightToFit({ root, tableHolder }: Pick<ListCard, "root" | "tableHolder">): number {
   const { scrollHeight, clientHeight, offsetHeight } = tableHolder;
-  const body = tableHolder.closest(".fold-body");
-  const cut = body ? body.scrollHeight - body.clientHeight : 0;
   const bar = offsetHeight - clientHeight;
-  // stretched past its rows, the holder says its own height
+  // stretched past its rows, the holder tells its own height
   const rows = scrollHeight > clientHeight ? scrollHeight : contentHeight(tableHolder);
-  return root.offsetHeight + cut - offsetHeight + Math.max(LEAST, rows + bar);
+  const body = tableHolder.parentElement ?? root;
+  const { paddingBottom, borderBottomWidth } = getComputedStyle(root);
+  const above = body.getBoundingClientRect().top - root.getBoundingClientRect().top;
+  const beside = body.scrollHeight - offsetHeight;
+  return above + beside + Math.max(LEAST, rows + bar) + px(paddingBottom) + px(borderBottomWidth);
 }
 
 function contentHeight(holder: HTMLElement): number {
-  const px = (length: string) => Number.parseFloat(length) || 0;
   const { paddingTop, paddingBottom } = getComputedStyle(holder);
   let height = px(paddingTop) + px(paddingBottom);
-  for (const child of holder.children) {
+  // an empty state takes whatever height there is
+  for (const child of holder.querySelectorAll(":scope > :not([hidden], .empty)")) {
     const { marginTop, marginBottom } = getComputedStyle(child);
     height += child.getBoundingClientRect().height + px(marginTop) + px(marginBottom);
   }
