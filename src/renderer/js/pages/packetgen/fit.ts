@@ -14,9 +14,10 @@ export function heightToFit({ root, tableHolder }: Pick<ListCard, "root" | "tabl
   const rows = scrollHeight > clientHeight ? scrollHeight : contentHeight(tableHolder);
   const body = tableHolder.parentElement ?? root;
   const { paddingBottom, borderBottomWidth } = getComputedStyle(root);
+  const least = Math.max(LEAST, px(getComputedStyle(tableHolder).minHeight));
   const above = body.getBoundingClientRect().top - root.getBoundingClientRect().top;
   const beside = body.scrollHeight - offsetHeight;
-  return above + beside + Math.max(LEAST, rows + bar) + px(paddingBottom) + px(borderBottomWidth);
+  return above + beside + Math.max(least, rows + bar) + px(paddingBottom) + px(borderBottomWidth);
 }
 
 function contentHeight(holder: HTMLElement): number {

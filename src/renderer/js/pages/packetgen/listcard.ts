@@ -55,13 +55,13 @@ export function createListCard(page: PacketGen, loaders: Loaders): ListCard {
   const clear = el("button", {
     type: "button",
     text: "Clear",
-    onclick: () => state.change({ frames: [], ...NO_SELECTION, fileLabel: t("No frames loaded") }),
+    onclick: () => state.change({ frames: [], ...NO_SELECTION, fileLabel: "" }),
   });
   const fileLabel = el("span", { class: "muted list-origin" });
 
   state.onChange((now) => {
     remove.disabled = now.sel.size === 0;
-    setText(fileLabel, now.fileLabel);
+    setText(fileLabel, now.frames.length > 0 ? now.fileLabel : t("No frames loaded"));
     message.say(now.message, now.done ? null : "bad");
   });
 

@@ -80,7 +80,7 @@ export function insertRows(now: PacketGenState, rows: readonly GeneratorRow[]): 
 export function deleteSelected({ frames, sel }: PacketGenState): Changes {
   if (sel.size === 0) return {};
   const left = frames.filter((_, place) => !sel.has(place));
-  if (left.length === 0) return { frames: left, ...NO_SELECTION, fileLabel: t("No frames loaded") };
+  if (left.length === 0) return { frames: left, ...NO_SELECTION, fileLabel: "" };
   const next = Math.min(...sel, left.length - 1);
   return { frames: left, ...selecting([next]), cursor: next };
 }

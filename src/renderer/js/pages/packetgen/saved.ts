@@ -130,7 +130,6 @@ export function changesFrom(saved: unknown, now: PacketGenState): Partial<Packet
     frames,
     // a card that nobody sees must not shape the load
     shaping: now.expert ? shaping : { ...shaping, mode: "off" },
-    fileLabel:
-      frames.length > 0 ? t("{n} frame(s) restored", { n: frames.length }) : t("No frames loaded"),
+    fileLabel: t("{n} frame(s) restored", { n: frames.length }),
   };
 }

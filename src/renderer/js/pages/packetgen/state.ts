@@ -56,7 +56,7 @@ export function createState(context: PageContext): StateStore {
     ...NO_SELECTION,
     ...UNSEEN,
     frames: [],
-    fileLabel: t("No frames loaded"),
+    fileLabel: "",
     message: "",
     done: false,
     expert: readStored(EXPERT_KEY) === "1",
