@@ -30,8 +30,8 @@ export function pickFrames(
     columns: [
       { label: "#", width: "60px", num: true },
       { label: "Bytes", width: "64px", num: true },
-      { label: "Source", width: "minmax(118px, 2fr)" },
-      { label: "Type", width: "minmax(110px, 3fr)" },
+      { label: "Source", width: "3fr" },
+      { label: "Type", width: "4fr" },
       { label: "Port", width: "54px" },
     ],
     cells: (row, place) => [

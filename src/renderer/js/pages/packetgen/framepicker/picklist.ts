@@ -11,7 +11,6 @@ import { bytesOf, fits, type Pick } from "./picks.ts";
 /** Further rows could not be loaded anyway: they are counted, and drawn when they come up to here. */
 const MOST_DRAWN = 300;
 
-const COLUMNS = "32px 52px 64px minmax(0, 1fr) 66px 42px";
 const HEADINGS = [
   ["", ""],
   ["#", "num"],
@@ -50,7 +49,9 @@ export function createPickList(
   const lines = new WeakMap<Pick, Line>();
   let picks: readonly Pick[] = [];
 
+  const headings = HEADINGS.map(([text, look]) => el("th", { class: look, text }));
   const body = el("tbody");
+  const grid = el("table", { class: "data" }, el("thead", null, el("tr", null, headings)), body);
   const empty = el("div", { class: "empty", text: "empty - add frames from the left" });
   const more = el("div", { class: "subtitle" });
   const capacity = el("span", { role: "status" });
@@ -71,7 +72,7 @@ export function createPickList(
       el("td", { class: "muted handle", title: "Drag to reorder" }, "⣿"),
       number,
       el("td", { class: "num" }, data.length.toLocaleString()),
-      el("td", { title: chain }, chain),
+      el("td", { class: "chain" }, chain),
       el("td", null, ports),
       el("td", null, cross),
     );
@@ -89,6 +90,7 @@ export function createPickList(
     });
     arrange(body, drawn);
     setText(more, drawn.length < picks.length ? `${drawn.length + 1} … ${picks.length}` : "");
+    grid.hidden = picks.length === 0;
     empty.hidden = picks.length > 0;
     more.hidden = drawn.length === picks.length;
     const figures = {
@@ -119,19 +121,7 @@ export function createPickList(
   const isNew = (row: GeneratorRow): Pick => ({ row, isNew: true });
   show(table.map((row) => ({ row, isNew: false })));
 
-  const headings = HEADINGS.map(([text, look]) => el("th", { class: look, text }));
-  const scroll = el(
-    "div",
-    { class: "scroll frames" },
-    el(
-      "table",
-      { class: "data", style: `--columns: ${COLUMNS}` },
-      el("thead", null, el("tr", null, headings)),
-      body,
-    ),
-    more,
-    empty,
-  );
+  const scroll = el("div", { class: "scroll frames" }, grid, more, empty);
   return {
     get picks() {
       return picks;
