@@ -1,7 +1,7 @@
 /** A unit's stream written to a file for a while. */
 
 import { open } from "node:fs/promises";
-import { messageOf } from "../core/shared/failure.ts";
+import { fileReason } from "../core/shared/failure.ts";
 import { brief } from "./answers.ts";
 import { die, type Options, textOf } from "./args.ts";
 import type { Answer } from "./command.ts";
@@ -70,7 +70,5 @@ export async function copyStream(
 }
 
 function unwritable(path: string, failure: unknown): never {
-  // Behind the comma stands what was called, and for what.
-  const [reason] = messageOf(failure).split(",");
-  return die(`cannot write ${path}: ${reason}`);
+  return die(`cannot write ${path}: ${fileReason(failure)}`);
 }

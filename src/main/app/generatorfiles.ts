@@ -3,7 +3,7 @@
 import { readFile, realpath, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ImportedFrames, Refused } from "../../core/shared/bridge.ts";
-import { messageOf } from "../../core/shared/failure.ts";
+import { fileReason, messageOf } from "../../core/shared/failure.ts";
 import { replaceFile } from "../../core/tempfiles.ts";
 import * as pktgen from "../pktgen.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
@@ -83,8 +83,8 @@ export function generatorHandlers({ shell, host, takeImport, isHandoff }: AppCon
       try {
         replaceFile(file, pktgen.configWrite({ ...config, frames }));
         return true;
-      } catch (error) {
-        return { error: messageOf(error) };
+      } catch (failure) {
+        return { error: fileReason(failure) };
       }
     },
 

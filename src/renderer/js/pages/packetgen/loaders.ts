@@ -44,7 +44,7 @@ function spaced(
 
 export function createLoaders({ context, state, load }: PacketGen): Loaders {
   const id = context.deviceId();
-  const say = (text: string) => state.change({ message: t(text) });
+  const say = (text: string, values = {}) => state.change({ message: t(text, values) });
 
   /** The new list goes into the unit while the user already works on it. */
   function replace(changes: Changes): void {
@@ -97,7 +97,7 @@ export function createLoaders({ context, state, load }: PacketGen): Loaders {
       if (state.now.frames.length === 0) return say("There are no frames to save.");
       const saved = await kelvane.pktgenSaveConfig(configOf(state.now));
       if (saved === true) state.change({ message: t("Configuration saved."), done: true });
-      else if (saved) say(saved.error);
+      else if (saved) say("The configuration was not saved: {error}", saved);
     },
 
     async loadConfig() {
