@@ -38,7 +38,7 @@ export const frameSeconds = (frame: PacedFrame, words: number): number =>
     : wordSeconds(frameCost(frame.wire) / WORD + words);
 
 /** The rate index at which the engine starts no frame. */
-export const RATE_PAUSE = 64;
+const RATE_PAUSE = 64;
 /** Rate indices for each halving of the link. */
 const RATE_STEPS = 4;
 

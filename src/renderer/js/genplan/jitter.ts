@@ -16,7 +16,7 @@ const MOST_RUNS = 4000;
 export const newDraws = (): (() => number) => xorshift(0x1357bdf9);
 
 /** The mean time that one draw lasts, for laps of so many seconds. */
-export const runSeconds = (
+const runSeconds = (
   { frames }: Lap,
   { jitterRunLo, jitterRunHi }: GeneratorProfile,
   seconds: number,

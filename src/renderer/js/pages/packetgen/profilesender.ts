@@ -3,7 +3,7 @@
 import type { PacketGen } from "./parts.ts";
 import { profileOf } from "./profile.ts";
 
-export interface ProfileSender {
+interface ProfileSender {
   /** Ends when the unit has answered to the profile as it then stands. */
   send(): Promise<void>;
   /** Whether the unit refused the last one. */

@@ -14,13 +14,13 @@ const SECONDS_TIP =
   "The quietest and the busiest second of the plan. With steps shorter than a second, a 0 % step shares its second with the steps around it: the low end is that second's average.";
 
 /** One value, where both ends are nearly the same. */
-export function range([least, most]: Range, format: (value: number) => string): string {
+function range([least, most]: Range, format: (value: number) => string): string {
   return Math.abs(most - least) < 0.005 * Math.max(most, 1)
     ? format(most)
     : `${format(least)} – ${format(most)}`;
 }
 
-export function fmtGap(words: number): string {
+function fmtGap(words: number): string {
   if (words === Number.POSITIVE_INFINITY) return t("pause (0 %)");
   const us = wordSeconds(words) * 1e6;
   const time =
