@@ -86,9 +86,10 @@ function listen({ levels, listeners: { signal } }: OpenMenu): void {
 
 function place(level: HTMLElement, x: number, y: number, ifTooWide: number): void {
   const left = x + level.offsetWidth > innerWidth - 6 ? ifTooWide : x;
-  const top = Math.min(y, innerHeight - level.offsetHeight - 6);
+  const top = Math.max(4, Math.min(y, innerHeight - level.offsetHeight - 6));
   level.style.left = `${Math.max(4, left)}px`;
-  level.style.top = `${Math.max(4, top)}px`;
+  level.style.top = `${top}px`;
+  level.style.maxHeight = `${innerHeight - top - 6}px`; // what is searched for may be many
 }
 
 function openLevel(opened: OpenMenu, items: readonly MenuItem[], from: HTMLElement | null): Level {

@@ -22,7 +22,8 @@ export function addPacketButton({ context, state }: PacketGen): HTMLButtonElemen
   }
 
   async function openMenu(): Promise<void> {
-    templates ??= await kelvane.pktgenTemplates(context.deviceId());
+    // the button has the keyboard back before the menu takes it
+    templates ??= await whileDisabled(button, () => kelvane.pktgenTemplates(context.deviceId()));
     if (!templates?.length) {
       state.change({ message: t(NOT_BUILT) });
       return;
@@ -41,7 +42,7 @@ export function addPacketButton({ context, state }: PacketGen): HTMLButtonElemen
     title:
       "Add one frame of a common shape after the selected row, to edit in the PACKET VIEW card",
     "aria-haspopup": "menu",
-    onclick: () => whileDisabled(button, openMenu),
+    onclick: () => void openMenu(),
   });
   return button;
 }

@@ -73,7 +73,9 @@ export function insertRows(now: PacketGenState, rows: readonly GeneratorRow[]): 
   );
   const frames = now.frames.toSpliced(at, 0, ...added);
   const places = added.map((_, place) => at + place);
-  return overflowOf(frames) ?? { frames, ...selecting(places), cursor: at + added.length - 1 };
+  const cursor = at + added.length - 1;
+  const named = now.frames.length === 0 ? { fileLabel: "" } : {}; // it said that there are none
+  return overflowOf(frames) ?? { frames, ...selecting(places), cursor, ...named };
 }
 
 /** The row behind the deleted ones is selected next, so that the Delete key goes on down the list. */

@@ -159,35 +159,39 @@ function plainText(key: string, row: GeneratorRow, now: PacketGenState): string 
   return key === "gap" ? fmtUs(now.gap) : key === "gapmax" ? mostText(row) : null;
 }
 
+/** Changes the text in place: a new one would be a change of the table to who watches its size. */
+function write(words: Text, text: string): void {
+  if (words.data !== text) words.data = text;
+}
+
 function controlCell({ key, label }: Column, root: HTMLTableCellElement, change: Change): Draw {
+  const words = document.createTextNode("");
   let made: Control | undefined;
   return (row, now) => {
     const plain = plainText(key, row, now);
     if (key === "port") setTip(root, plain === null ? "" : t(ONE_PORT));
-    if (plain !== null) {
-      setText(root, plain);
-      return;
-    }
-    if (!made) {
+    if (plain === null && !made) {
       made = CONTROLS[key]?.(change) as Control;
       made.input.ariaLabel = t(label);
     }
-    if (root.firstChild !== made.control) root.replaceChildren(made.control);
-    made.draw(row, now);
+    write(words, plain ?? "");
+    const shown = plain === null && made ? made.control : words;
+    if (root.firstChild !== shown) root.replaceChildren(shown);
+    if (plain === null) made?.draw(row, now);
   };
 }
 
 function textCell({ text, modified }: Column, root: HTMLTableCellElement, place: number): Draw {
+  const words = document.createTextNode("");
   const lap = el("span", { class: "lap" });
+  root.append(words);
   return (row) => {
     const shown = text?.(row, place) ?? "";
     const step = modified && shown ? row[modified.mode] : 0;
-    if (step === 0) {
-      setText(root, shown);
-    } else {
-      setText(lap, t(LAPS[step] ?? ""));
-      root.replaceChildren(shown, lap);
-    }
+    write(words, shown);
+    setText(lap, t(LAPS[step] ?? ""));
+    if (step === 0) lap.remove();
+    else if (!lap.isConnected) root.append(lap);
   };
 }
 
