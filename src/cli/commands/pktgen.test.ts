@@ -146,6 +146,16 @@ test.each([
   expect(await run(`pktgen ${words} -d 1`)).toEqual({ code: 0, output: `${GEN}: ${text}\n` });
 });
 
+test("a share of the link is one of the link as it runs", async () => {
+  useScenario("one-gig");
+  const { output } = await run(`pktgen shape --file ${PAIR} --percent 10 -d 1`);
+  expect(output).toContain("10% of the link - gap 1098 words");
+  await run("pktgen send --frames 4 -d 1");
+  // a frame with what is around it takes 704 ns
+  const stamps = sentFrames("gen", 0).map(({ at }) => Number(at));
+  expect(stamps).toEqual([0, 7040, 14_080, 21_120]);
+});
+
 test("what holds for every run is read back", async () => {
   expect(await lines("pktgen route perframe -d 1")).toEqual([
     "Generator route : each frame's own port (4)",

@@ -5,7 +5,7 @@ import { brief } from "../../answers.ts";
 import { readTable, type Table } from "./framelist.ts";
 import { ENDLESS, numberIn } from "./numbers.ts";
 import { NOT_STARTED } from "./running.ts";
-import { gapsText, shapeFrames } from "./shares.ts";
+import { gapsText, oneGigPorts, shapeFrames } from "./shares.ts";
 import type { Verb } from "./verb.ts";
 
 /** As a route: each frame leaves by its own port. Older units know one port for all. */
@@ -47,11 +47,13 @@ export const update: Verb = async ({ opts }) => {
 export const shape: Verb = async ({ opts }) => {
   const percent = numberIn(opts, "percent", 10);
   const jitter = numberIn(opts, "jitter", 0);
-  const frames = shapeFrames(await readTable(opts), percent, jitter);
-  const [{ gapWords, gapMaxWords } = {}] = frames;
+  const table = await readTable(opts);
   const spread = opts.has("jitter") ? `, jitter ${opts.get("jitter")}%` : "";
-  const what = `${opts.get("percent") ?? percent}% of the link${spread} - gap ${gapsText(frames, " to ")} words`;
+  const share = `${opts.get("percent") ?? percent}% of the link${spread}`;
   return ({ unit, device: generator }) => {
+    const frames = shapeFrames(table, percent, jitter, oneGigPorts(unit.handle));
+    const [{ gapWords, gapMaxWords } = {}] = frames;
+    const what = `${share} - gap ${gapsText(frames, " to ")} words`;
     const running = device.pktgenStatus(generator, 0)?.running ?? false;
     const shaped = device.pktgenLoad(generator, 0, frames, false);
     const goesOn = !running || (shaped && device.pktgenStart(generator, 0, 0, ENDLESS));

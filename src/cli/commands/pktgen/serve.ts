@@ -12,7 +12,7 @@ import { readTable, type Table } from "./framelist.ts";
 import { NOT_ROUTED, PER_FRAME, usesPortB } from "./loading.ts";
 import { ENDLESS, numberIn } from "./numbers.ts";
 import { halt, NOT_STARTED, STILL_RUNS } from "./running.ts";
-import { defaultForShare, gapForShare, gapsText, shapeFrames } from "./shares.ts";
+import { defaultForShare, gapForShare, gapsText, oneGigPorts, shapeFrames } from "./shares.ts";
 import type { Generator, Verb } from "./verb.ts";
 
 export const serve: Verb = async ({ opts }) => {
@@ -52,8 +52,9 @@ const isCount = (number: number, least: number) =>
   Number.isInteger(number) && number >= least && number < ENDLESS;
 
 function createService(generator: Generator["device"], frames: Table, ceiling: number) {
+  const ports = oneGigPorts(generator.id);
   // Sized once, for the fastest share: for the others the gap given at the start moves the mean.
-  const gapMaxWords = ceiling > 0 ? 2 * gapForShare(frames, ceiling) : 0;
+  const gapMaxWords = ceiling > 0 ? 2 * gapForShare(frames, ceiling, ports) : 0;
   /** Follows the gap given at the start, so that a rate changes without a hole in the traffic. */
   const following = frames.map((frame) => ({ ...frame, gapWords: 0, gapMaxWords }));
   let listed = ceiling > 0 ? following : frames;
@@ -101,12 +102,12 @@ function createService(generator: Generator["device"], frames: Table, ceiling: n
       if (!typed || numbers?.length !== typed.length) return unknown;
       switch (order) {
         case "rate": {
-          const gap = defaultForShare(frames, first, gapMaxWords);
+          const gap = defaultForShare(frames, first, gapMaxWords, ports);
           run(following, gap, ENDLESS);
           return `rate ok ${typed[0]} gap ${gap}${ceiling > 0 ? `-${gapMaxWords}` : ""}`;
         }
         case "shape": {
-          const shaped = shapeFrames(frames, first, second);
+          const shaped = shapeFrames(frames, first, second, ports);
           const result = replace(shaped) ? "ok" : "failed";
           return `shape ${result} ${typed.join(" ")} gap ${gapsText(shaped, "-")}`;
         }

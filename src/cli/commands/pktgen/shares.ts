@@ -1,39 +1,65 @@
-/** Shares of the link as gaps behind the frames, in words of 8 bytes of idle line. */
+/** Shares of the link as gaps behind the frames, in the engine's words. */
 
-import type { GeneratorDescriptor } from "../../../main/capture.ts";
+import { GIGABIT_WORDS } from "../../../core/shared/pacing.ts";
+import type { PerPort } from "../../../core/shared/reading.ts";
+import * as capture from "../../../main/capture.ts";
 import type { Table } from "./framelist.ts";
 
 const WORD = 8;
 /** Preamble and start delimiter, FCS, and the idle that the standard demands. */
 const AROUND_A_FRAME = 24;
 
-const lineBytes = ({ data }: GeneratorDescriptor): number => data.length + AROUND_A_FRAME;
+/** Which ports run at 1 Gb/s, not at 10. */
+export type OneGig = Readonly<PerPort<boolean>>;
+
+export const oneGigPorts = (handle: number): OneGig => [
+  capture.speedMode10G(handle, 0) === true,
+  capture.speedMode10G(handle, 1) === true,
+];
 
 const held = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 
-function gapBehind(bytes: number, percent: number): number {
+/**
+ * The gap behind a frame for a share in percent. A port at 1 Gb/s takes ten times as long for the
+ * frame, and the engine counts the gap from the frame's start.
+ */
+function gapBehind(
+  { data, port }: capture.GeneratorDescriptor,
+  percent: number,
+  ports: OneGig,
+): number {
+  const bytes = data.length + AROUND_A_FRAME;
   const share = held(percent, 0.01, 100) / 100;
-  return Math.round((bytes * (1 - share)) / share / WORD);
+  return ports[port === 1 ? 1 : 0]
+    ? (bytes * 10) / share / WORD - GIGABIT_WORDS
+    : (bytes * (1 - share)) / share / WORD;
 }
 
 /** The gap that gives the list its share of the link, the same behind every frame. */
-export const gapForShare = (frames: Table, percent: number): number =>
-  gapBehind(frames.reduce((sum, frame) => sum + lineBytes(frame), 0) / frames.length, percent);
+export function gapForShare(frames: Table, percent: number, ports: OneGig): number {
+  const sum = frames.reduce((all, frame) => all + gapBehind(frame, percent, ports), 0);
+  return Math.round(sum / frames.length);
+}
 
 /**
  * The gap given at the start so that the gaps drawn between it and the frames' maximum give the share
  * on average. A share above the one that the maximum was made for is out of reach.
  */
-export function defaultForShare(frames: Table, percent: number, gapMax: number): number {
-  const wanted = gapForShare(frames, percent);
+export function defaultForShare(
+  frames: Table,
+  percent: number,
+  gapMax: number,
+  ports: OneGig,
+): number {
+  const wanted = gapForShare(frames, percent, ports);
   return Math.max(0, 2 * wanted - (gapMax || wanted));
 }
 
 /** Each frame with a gap of its own for the share, drawn anew each time with a jitter in percent. */
-export function shapeFrames(frames: Table, percent: number, jitter: number): Table {
+export function shapeFrames(frames: Table, percent: number, jitter: number, ports: OneGig): Table {
   const spread = held(jitter / 100, 0, 0.95);
   return frames.map((frame) => {
-    const gap = gapBehind(lineBytes(frame), percent);
+    const gap = Math.round(gapBehind(frame, percent, ports));
     const [low, high] = [Math.round(gap * (1 - spread)), Math.round(gap * (1 + spread))];
     return { ...frame, gapWords: low, gapMaxWords: high > low ? high : 0 };
   });
