@@ -1,5 +1,6 @@
 /** Wireshark from the Manager's window, with a script in its place that writes down its start. */
 
+import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   existsSync,
@@ -12,6 +13,7 @@ import {
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simPlug, simReset } from "../sim/control.ts";
 import { pcapngWrite, readCapture } from "../src/main/pktgen.ts";
@@ -136,6 +138,65 @@ it("the generator's frames open as they would leave the ports", async () => {
   ]);
   expect(written[0]?.tsNs).toBe(1_700_000_000_000_000_001n);
   expect(ifaces).toBe(2);
+});
+
+it("what the keyboard did to two frames in PACKET VIEW opens, and three undos take it back", async () => {
+  const { page } = manager;
+  const { keyboard } = page;
+  simPlug("gen");
+  await (await page.waitForSelector(".tab.unit::-p-text(GEN)"))?.click();
+  await (await page.waitForSelector(".rail-item::-p-text(Packet Generator)"))?.click();
+  /** The list as it is kept, once the window has drawn what came of the last key. */
+  const kept = () =>
+    page.evaluate(`new Promise((done) => requestAnimationFrame(() => setTimeout(() => {
+      const key = Object.keys(localStorage).find((each) => each.startsWith("pg10:00"));
+      done(JSON.parse(localStorage.getItem(key) ?? '{"frames":[]}').frames.map(({ data }) => data));
+    })))`) as Promise<string[]>;
+  const press = async (...keys: KeyInput[]) => {
+    for (const key of keys) {
+      await keyboard.press(key);
+      await kept();
+    }
+  };
+  const pressWithControl = async (...keys: KeyInput[]) => {
+    await keyboard.down("Control");
+    await press(...keys);
+    await keyboard.up("Control");
+  };
+
+  for (const count of [1, 2]) {
+    await click("Add packet");
+    await page.waitForSelector(".ctxmenu input");
+    await keyboard.type("ethernet + ipv4 + udp");
+    await press("Enter");
+    await until(async () => (await kept()).length === count);
+  }
+  const first = await kept();
+  await page.focus(".frames");
+  await pressWithControl("a");
+
+  await page.focus(".packet-tree");
+  await press("ArrowDown", "ArrowRight", ...new Array(12).fill("ArrowDown"), "Enter");
+  await keyboard.type("192.0.2.99");
+  await press("Enter", "Home", "Enter", "ArrowDown", "ArrowRight", "Enter"); // a VLAN tag
+  await press("Enter", "ArrowDown", "ArrowDown", "ArrowRight", "Enter"); // in VXLAN
+  const isCarried = (data: string) => Buffer.from(data, "base64").length === 60 + 4 + 50;
+  await until(async () => (await kept()).every(isCarried));
+
+  await page.focus(".frames");
+  await press("Enter");
+  await (await page.waitForSelector(".menu-item::-p-text(Open in Wireshark)"))?.click();
+  const file = (await startedWith()).at(-1) ?? "";
+  const fields = ["vxlan.vni", "vlan.id", "ip.dst", "ip.checksum.status", "udp.checksum.status"];
+  const checks = ["ip", "udp"].flatMap((name) => ["-o", `${name}.check_checksum:TRUE`]);
+  const shown = ["-T", "fields", ...fields.flatMap((field) => ["-e", field])];
+  const told = execFileSync("tshark", ["-r", file, ...checks, ...shown], { encoding: "utf8" });
+  const row = "200\t100\t203.0.113.20,192.0.2.99\t1,1\t1,1";
+  expect(told.trim().split("\n")).toEqual([row, row]);
+
+  await page.focus(".packet-tree");
+  await pressWithControl("z", "z", "z");
+  expect(await kept()).toEqual(first);
 });
 
 it("without a file, one is asked for", async () => {

@@ -103,6 +103,7 @@ export function createBytePane({ editing, copy, onHover }: BytePaneOptions): Byt
     if (/^[0-9a-f]$/i.test(key)) type(Number.parseInt(key, 16), caret);
     else if (key === "Insert") insert(caret);
     else if (key === "Delete") remove(caret);
+    else if (key === "Enter") menuBelow(caret);
     else if (key === "Escape") put(null);
     else return false;
     return true;
@@ -128,6 +129,11 @@ export function createBytePane({ editing, copy, onHover }: BytePaneOptions): Byt
     ];
   }
 
+  function menuBelow(run: Caret): void {
+    const box = dump.boxOf(run.to);
+    if (box) contextMenu(menuOf(run), box.left, box.bottom);
+  }
+
   root.addEventListener("keydown", (event) => {
     if (answer(event)) event.preventDefault();
   });
@@ -138,10 +144,10 @@ export function createBytePane({ editing, copy, onHover }: BytePaneOptions): Byt
   });
   root.addEventListener("contextmenu", (event) => {
     event.preventDefault();
-    const byKey = event.button !== 2;
-    const box = byKey && caret ? dump.boxOf(spans(caret)[0]) : null;
-    if (!caret || (byKey ? !box : dump.placeOf(event) === null)) return;
-    contextMenu(menuOf(caret), box?.left ?? event.clientX, box?.bottom ?? event.clientY);
+    if (!caret) return;
+    const byPointer = event.button === 2;
+    if (!byPointer) menuBelow(caret);
+    else if (dump.placeOf(event) !== null) contextMenu(menuOf(caret), event.clientX, event.clientY);
   });
   root.addEventListener("mouseover", (event) => {
     const place = dump.placeOf(event);

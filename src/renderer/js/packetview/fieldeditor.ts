@@ -23,6 +23,7 @@ export function openFieldEditor(
   const shown = merged.varies ? "" : typedText(merged, frames);
   const lines = /[\r\n]/.test(shown);
   const before = [...line.childNodes];
+  const { draggable } = line;
   let open = true;
 
   const box: HTMLElement & Pick<HTMLInputElement, "value" | "placeholder" | "select"> = lines
@@ -61,6 +62,7 @@ export function openFieldEditor(
     if (!open) return;
     open = false;
     line.replaceChildren(...before);
+    line.draggable = draggable;
     onClose(byKey);
   }
 
@@ -76,6 +78,7 @@ export function openFieldEditor(
   });
   box.addEventListener("blur", () => close());
 
+  line.draggable = false; // or no text could be marked in the box
   line.replaceChildren(`${merged.name}: `, box, ...(number ? [base] : []));
   box.focus();
   box.select();

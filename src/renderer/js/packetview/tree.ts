@@ -144,31 +144,42 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
     });
   }
 
-  /** Whether the key meant something to the tree. */
-  function answer({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
-    const at = lines.findIndex(({ node }) => node.path === cursor);
-    const node = lines[at]?.node;
-    if (ctrlKey || altKey || metaKey) return false;
-    if (key === "ArrowDown") goTo(lines[Math.min(at + 1, lines.length - 1)]);
-    else if (key === "ArrowUp") goTo(lines[Math.max(at - 1, 0)]);
-    else if (key === "Home") goTo(lines[0]);
-    else if (key === "End") goTo(lines.at(-1));
-    else if (!node) return false;
-    else if (key === "ArrowRight") {
-      if (open.has(node.path)) goTo(lines[at + 1]);
-      else fold(node, false);
-    } else if (key === "ArrowLeft") {
-      if (open.has(node.path) && node.children.length > 0) fold(node, true);
-      else goTo(lineAt(above(node.path)));
-    } else if (key === " " || (key === "Enter" && isBit(node))) choose(node);
-    else if (key !== "Enter") return false;
-    else if (typedNode(node)) edit(node);
-    else fold(node, open.has(node.path));
-    return true;
+  function menuBelow({ node, text }: TreeLine): void {
+    const { left, bottom } = text.getBoundingClientRect();
+    openMenu(node, left, bottom);
   }
 
+  /** What a key does on the line of that place. */
+  const keys: Readonly<Record<string, (line: TreeLine, at: number) => void>> = {
+    ArrowDown: (_, at) => goTo(lines[at + 1]),
+    ArrowUp: (_, at) => goTo(lines[at - 1]),
+    Home: () => goTo(lines[0]),
+    End: () => goTo(lines.at(-1)),
+    ArrowRight({ node }, at) {
+      if (open.has(node.path)) goTo(lines[at + 1]);
+      else fold(node, false);
+    },
+    ArrowLeft({ node }) {
+      if (open.has(node.path)) fold(node, true);
+      else goTo(lineAt(above(node.path)));
+    },
+    " ": ({ node }) => choose(node),
+    Enter(line) {
+      if (isBit(line.node)) choose(line.node);
+      else if (typedNode(line.node)) edit(line.node);
+      else menuBelow(line);
+    },
+  };
   root.addEventListener("keydown", (event) => {
-    if (event.target === root && answer(event)) event.preventDefault();
+    const { target, key, ctrlKey, altKey, metaKey } = event;
+    const at = Math.max(
+      0,
+      lines.findIndex(({ node }) => node.path === cursor),
+    );
+    const [act, line] = [keys[key], lines[at]];
+    if (target !== root || ctrlKey || altKey || metaKey || !act || !line) return;
+    event.preventDefault();
+    act(line, at);
   });
   root.addEventListener("focus", () => {
     if (root.matches(":focus-visible")) goTo(lineAt(cursor) ?? lines[0]);
@@ -198,9 +209,8 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
     const line = lineOf(event) ?? lineAt(cursor);
     if (!line) return;
     cursor = line.node.path;
-    const { left, bottom } = line.text.getBoundingClientRect();
-    const byKey = event.button !== 2;
-    openMenu(line.node, byKey ? left : event.clientX, byKey ? bottom : event.clientY);
+    if (event.button === 2) openMenu(line.node, event.clientX, event.clientY);
+    else menuBelow(line); // by the menu key
   });
   root.addEventListener("dragstart", (event) => {
     const path = lineOf(event)?.node.path;
