@@ -411,6 +411,19 @@ void closeSecond(Unit& unit, CaptureCounts& counts, const CaptureCursor& cursor)
   counts.next = edgeAfter(unit, cursor.at);
 }
 
+CaptureCounts withWaiting(Unit& unit, const CaptureCounts& counts, CaptureCursor cursor) {
+  const uint64_t last = momentOf(unit, unitTime(unit, now()) / second * second);
+  if (last <= cursor.at) return counts;
+  const uint64_t dropped[2] = {cursor.seen[0].dropped, cursor.seen[1].dropped};
+  passOver(unit, Capturing(unit), cursor, last);
+  for (int port = 0; port < 2 && cursor.fullTo != never; ++port) {
+    cursor.seen[port].dropped = dropped[port];
+  }
+  CaptureCounts all = counts;
+  closeSecond(unit, all, cursor);
+  return all;
+}
+
 uint64_t droppedFrames(const Unit& unit, const CaptureCounts& counts, int port) {
   if (isSfp(unit) && !has(unit, Feature::DropsPerPort)) return UINT64_MAX;
   return counts.seen[port].dropped;

@@ -92,5 +92,7 @@ struct CaptureCounts {
 CaptureCounts countsFrom(Unit& unit, uint64_t start);
 // The capture has reached the next full second.
 void closeSecond(Unit& unit, CaptureCounts& counts, const CaptureCursor& cursor);
+// The counts with all that waits for its reader up to the last full second.
+CaptureCounts withWaiting(Unit& unit, const CaptureCounts& counts, CaptureCursor cursor);
 // All ones where the unit counts the drops of both ports together.
 uint64_t droppedFrames(const Unit& unit, const CaptureCounts& counts, int port);

@@ -106,7 +106,7 @@ const COMMANDS: Record<string, Command> = {
       simFail(unit, call, numberOf(code, "the code"), optional(times, "times", 1)),
   },
   play: {
-    usage: "play <unit> <port> <capture.pcap> [--rate n] [--loop]",
+    usage: "play <unit> <port> <capture file> [--rate n] [--loop]",
     words: [3, 3],
     run: ([unit = "", port, file = ""], { rate, loop }) =>
       playCapture(unit, portOf(port), file, optional(rate, "the rate", 0), loop === true),

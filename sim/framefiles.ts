@@ -7,6 +7,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { crc32 } from "node:zlib";
+import { DEFAULT_TICKS, nanoseconds, ticksPerSecond } from "../src/core/shared/tickrate.ts";
 import { simPlay, simSent } from "./library.ts";
 
 const BAD_FCS = 1;
@@ -45,6 +46,39 @@ export function readPcap(file: Buffer): WireFrame[] {
     at += 16 + length;
   }
   return frames;
+}
+
+const SECTION = 0x0a0d_0d0a;
+const INTERFACE = 1;
+const PACKET = 6;
+
+/** Reads a pcapng file of this machine's byte order, such as captures and what `saveSent` writes. */
+export function readPcapng(file: Buffer): WireFrame[] {
+  const view = new DataView(file.buffer, file.byteOffset, file.length);
+  const word = (at: number) => view.getUint32(at, true);
+  const rates: bigint[] = [];
+  const frames: WireFrame[] = [];
+  let first: bigint | undefined;
+  for (let at = 0, length = 0; at + 12 <= file.length; at += length) {
+    length = word(at + 4);
+    if (length < 12 || at + length > file.length)
+      throw new Error("the capture ends inside a block");
+    if (word(at) === INTERFACE) rates.push(ticksPerSecond(view, at + 16, at + length - 4, true));
+    if (word(at) !== PACKET || word(at + 20) === 0) continue;
+    const ticks = (BigInt(word(at + 12)) << 32n) | BigInt(word(at + 16));
+    const time = nanoseconds(ticks, rates[word(at + 8)] ?? DEFAULT_TICKS);
+    first ??= time;
+    const bytes = file.subarray(at + 28, at + 28 + word(at + 20));
+    frames.push({ at: time - first, badFcs: false, bytes: withoutFcs(bytes) });
+  }
+  return frames;
+}
+
+/** A frame played with the checksum of its file would get a second one. */
+function withoutFcs(frame: Buffer): Buffer {
+  const end = frame.length - 4;
+  const hasFcs = end >= 60 && crc32(frame.subarray(0, end)) === frame.readUInt32LE(end);
+  return hasFcs ? frame.subarray(0, end) : frame;
 }
 
 const padded = (length: number, to: number) => Math.ceil(length / to) * to;
@@ -98,9 +132,9 @@ function writePcapng(frames: WireFrame[]): Buffer {
     bytes.copy(body, 20);
     const sum = crc32(bytes);
     body.writeUInt32LE((badFcs ? ~sum : sum) >>> 0, 20 + bytes.length);
-    return block(6, body);
+    return block(PACKET, body);
   });
-  return Buffer.concat([block(0x0a0d_0d0a, section), block(1, face), ...packets]);
+  return Buffer.concat([block(SECTION, section), block(INTERFACE, face), ...packets]);
 }
 
 function withRecordFile<T>(use: (path: string) => T): T {
@@ -121,7 +155,9 @@ export function playCapture(
   loop: boolean,
 ): void {
   withRecordFile((path) => {
-    writeFileSync(path, writeRecords(readPcap(readFileSync(file))));
+    const capture = readFileSync(file);
+    const isNew = capture.length >= 12 && capture.readUInt32LE(0) === SECTION;
+    writeFileSync(path, writeRecords(isNew ? readPcapng(capture) : readPcap(capture)));
     simPlay(unit, port, path, rate, loop ? 0 : 1);
   });
 }

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 
 #include "state.h"
 #include "wholefile.h"
@@ -119,8 +120,7 @@ int32_t KelvaneSimSent(const char* name, uint32_t port, const char* path) {
     const uint64_t moment = now();
     uint64_t first = 0;
     uint32_t count = 0;
-    visitSent(*unit, int(port), std::max(sentTo, unit->bootedAt), moment,
-              [&](const SentFrame& frame) {
+    const auto take = [&](const SentFrame& frame) {
       if (++count > mostSent) return;
       if (!first) first = frame.at;
       const Record record = {frame.at - first, frame.length, frame.badFcs ? badFcs : 0};
@@ -128,8 +128,20 @@ int32_t KelvaneSimSent(const char* name, uint32_t port, const char* path) {
       file.insert(file.end(), bytes, bytes + sizeof record);
       file.insert(file.end(), frame.bytes, frame.bytes + frame.length);
       file.resize(padded(file.size()));
-    });
+    };
+    // Bit by bit: a full wire brings that many within milliseconds.
+    uint64_t step = millisecond;
+    for (uint64_t from = std::max(sentTo, unit->bootedAt); from < moment && count <= mostSent;) {
+      const uint64_t to = std::min(from + step, moment);
+      visitSent(*unit, int(port), from, to, take);
+      if (!count && step < 64 * millisecond) step *= 2;
+      from = to;
+    }
     sentTo = moment;
+    if (count > mostSent) {
+      std::fprintf(stderr, "kelvane-sim: more left the port: these are the first %u frames\n",
+                   mostSent);
+    }
   }
   return writeFile(path, file) ? int32_t(Success) : refuse("cannot write " + std::string(path));
 }

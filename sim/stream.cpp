@@ -33,6 +33,7 @@ uint32_t read(Unit& unit, StreamReader& reader, uint64_t to, uint8_t* buffer, ui
   after.cursor = before.cursor;
   after.counts = before.counts;
   after.lastFrameAt = before.lastFrameAt;
+  after.readAt = to;
   loseOldFrames(unit, after, to);
 
   bytes.assign(before.bytes, before.bytes + before.held);
@@ -67,6 +68,7 @@ void start(Unit& unit, StreamReader& reader, const CaptureCursor& cursor) {
   StreamPlace& place = placeOf(reader);
   place.cursor = cursor;
   place.counts = countsFrom(unit, cursor.at);
+  place.readAt = cursor.at;
   reader.faults = {};
   reader.running = true;
 }
@@ -272,10 +274,17 @@ int32_t KelvaneAPIGetCaptureState(uintptr_t handle, KelvaneApiCaptureState* out)
     if (!out) return Failed;
     *out = {};
     enum Kind : uint32_t { Disk = 1, Memory = 2 };
-    const bool isMemory = unit.stream.memory.running;
+    StreamState& stream = unit.stream;
+    const bool isMemory = stream.memory.running;
     if (!isMemory && !diskRuns(unit)) return Success;
-    if (isMemory) loseOldFrames(unit, placeOf(unit.stream.memory), now());
-    const CaptureCounts& counts = captureCounts(unit);
+    CaptureCounts counts = captureCounts(unit);
+    if (isMemory) {
+      StreamPlace& place = placeOf(stream.memory);
+      const uint64_t moment = now();
+      loseOldFrames(unit, place, moment);
+      // Somebody who reads takes the counts along.
+      if (moment - place.readAt > second) counts = withWaiting(unit, place.counts, place.cursor);
+    }
     out->kind = isMemory ? Memory : Disk;
     out->startNs = counts.startedAt;
     out->sync = clockWord(unit, out->deviationPs);

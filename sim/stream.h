@@ -12,6 +12,7 @@ struct StreamPlace {
   CaptureCursor cursor;
   CaptureCounts counts;
   uint64_t lastFrameAt;
+  uint64_t readAt;
   uint32_t held;   // bytes that were built and not handed over
   uint32_t ready;  // as many of them lie in closed buffers
   uint8_t bytes[3 * streamBuffer];

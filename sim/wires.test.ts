@@ -108,6 +108,10 @@ test("what a tunnel endpoint answers leaves its port", async () => {
   ).split("\n");
   // The announcement first; then every request is answered in the VLAN it came in.
   expect(seen[0]).toBe("100\t1\t\t1");
+  // Such a file can be played in turn.
+  const before = capture.statistics(tap)?.counters[10] ?? 0;
+  playCapture("tap", 1, file, 0, false);
+  await until(() => (capture.statistics(tap)?.counters[10] ?? 0) >= before + seen.length - 1);
   for (const answer of ["\t2\t\t1", "\t\t0\t1", "100\t2\t\t1", "100\t\t0\t1"]) {
     expect(seen).toContain(answer);
   }
