@@ -1,8 +1,9 @@
-/** Frames sent as the generator's user sends them: from a capture file, with the header's button. */
+/** Frames made, edited and sent as the generator's user does it, judged on the simulated wire. */
 
 import { execFileSync } from "node:child_process";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { simPlug, simReset } from "../sim/control.ts";
 import { saveSent, sentFrames } from "../sim/framefiles.ts";
@@ -18,51 +19,111 @@ beforeAll(async () => {
   simReset();
   for (const unit of ["tap", "gen"]) simPlug(unit); // the generator's cables lead to the tap
   manager = await startManager({ args: ["--page=Packet Generator"] });
-  const tab = await manager.page.waitForSelector(".tab.unit::-p-text(GEN)");
-  await tab?.click();
-  const item = await manager.page.waitForSelector(".rail-item::-p-text(Packet Generator)");
-  await item?.click();
+  await press(".tab.unit", "GEN");
+  await press(".rail-item", "Packet Generator");
 });
 afterAll(() => manager?.stop());
 
-const text = (selector: string) => manager.page.$eval(selector, (found) => found.textContent);
-const press = async (label: string) => {
-  const button = await manager.page.waitForSelector(`button::-p-text(${label})`);
-  await button?.click();
-};
+/** What of the kind holds the text, once it is in sight. */
+async function find(selector: string, text: string): Promise<ElementHandle<Element>> {
+  const within = `${selector}::-p-text(${text}), ${selector} ::-p-text(${text})`;
+  const found = await manager.page.waitForSelector(within, { visible: true });
+  return (await found?.evaluateHandle((each, kind) => each.closest(kind), selector)) as never;
+}
+const press = async (selector: string, text: string) => (await find(selector, text)).click();
+
+async function chord(key: "a" | "z"): Promise<void> {
+  const { keyboard } = manager.page;
+  await keyboard.down("Control");
+  await keyboard.press(key);
+  await keyboard.up("Control");
+}
+
+/** Sends so many frames, other than last time, and answers how tshark reads those that left. */
+async function sent(count: number, ...fields: string[]): Promise<string[]> {
+  const { page, home } = manager;
+  await page.click(".sending .count", { count: 3 });
+  await page.keyboard.type(String(count));
+  await page.keyboard.press("Tab");
+  await press("button", "Start Generator");
+  const foot = () => page.$eval(".generator-status", (bar) => bar.textContent);
+  await until(async () => (await foot())?.endsWith(`Stopped${count} frames sent`));
+  const file = join(home, "sent.pcapng");
+  saveSent("gen", 0, file);
+  const checks = ["eth.fcs:Always", "eth.check_fcs:TRUE", "ip.check_checksum:TRUE"];
+  const options = [...checks, "udp.check_checksum:TRUE"].flatMap((check) => ["-o", check]);
+  const told = execFileSync(
+    "tshark",
+    ["-r", file, ...options, "-T", "fields", ...fields.flatMap((field) => ["-e", field])],
+    { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] },
+  );
+  return told.trim().split("\n");
+}
 
 it("sends a capture's frames to the nanosecond, and tells when the last is out", async () => {
-  const { page, documents, home } = manager;
+  const { page, documents } = manager;
   const frames = [60, 64, 1518].map((length) => ({ data: new Uint8Array(length).fill(7) }));
   writeFileSync(join(documents, "three.pcapng"), pcapngWrite(frames));
-  await press("Load capture file…");
+  await press("button", "Load capture file…");
   const dialog = await fileDialog(page);
   await dialog.choose("three.pcapng");
   await dialog.confirm();
-  await press("Add as many as fit");
-  await press("OK");
-  await page.waitForSelector("::-p-text(3 frame(s) loaded)");
-  await page.type(".sending .count", "6");
-  await page.keyboard.press("Tab");
-  await press("Start Generator");
-  await until(async () => (await text(".generator-status"))?.endsWith("Stopped6 frames sent"));
-
-  const file = join(home, "sent.pcapng");
-  saveSent("gen", 0, file);
-  const fields = ["frame.time_relative", "frame.len", "eth.fcs.status"];
-  const args = ["-r", file, "-o", "eth.fcs:Always", "-o", "eth.check_fcs:TRUE", "-T", "fields"];
-  const told = execFileSync("tshark", [...args, ...fields.flatMap((field) => ["-e", field])], {
-    encoding: "utf8",
-  });
-  const good = "1";
-  expect(told.trim().split("\n")).toEqual([
-    `0.000000000\t64\t${good}`,
-    `0.000000070\t68\t${good}`,
-    `0.000000140\t1522\t${good}`,
-    `0.000001376\t64\t${good}`,
-    `0.000001446\t68\t${good}`,
-    `0.000001516\t1522\t${good}`,
+  await press("button", "Add as many as fit");
+  await press("button", "OK");
+  await find("span", "3 frame(s) loaded");
+  expect(await sent(6, "frame.time_relative", "frame.len", "eth.fcs.status")).toEqual([
+    "0.000000000\t64\t1",
+    "0.000000070\t68\t1",
+    "0.000000140\t1522\t1",
+    "0.000001376\t64\t1",
+    "0.000001446\t68\t1",
+    "0.000001516\t1522\t1",
   ]);
+});
+
+it("edits all selected frames at once, and takes each edit back whole", async () => {
+  const { page } = manager;
+  const list = () =>
+    page.evaluate(() => {
+      const key = Object.keys(localStorage).find((name) => /^pg10:.+:0$/.test(name)) ?? "";
+      const { frames } = JSON.parse(localStorage.getItem(key) ?? "{}");
+      return (frames as { data: string }[]).map(({ data }) => data);
+    });
+  const menu = async (layer: string, ...path: string[]) => {
+    await (await find(".packet-tree > .line", layer)).click({ button: "right" });
+    for (const entry of path.slice(0, -1)) await (await find(".menu-item", entry)).hover();
+    await press(".menu-item", path.at(-1) ?? "");
+  };
+  await press("button", "Clear");
+  for (const count of [1, 2]) {
+    await press("button", "Add packet");
+    await page.waitForSelector(".ctxmenu input");
+    await page.keyboard.type("DNS query (IPv4/UDP)");
+    await page.keyboard.press("ArrowDown");
+    await page.keyboard.press("Enter");
+    await until(async () => (await page.$$(".frames tbody tr")).length === count);
+  }
+  const made = await list();
+  await chord("a");
+  await find(".packetview *", "2 frames");
+
+  const ip = await find(".packet-tree > .line", "Internet Protocol");
+  await (await ip.$(".unfold"))?.click();
+  const address = await find(".packet-tree > .line", "Destination address");
+  await (await address.$(".text"))?.click({ count: 2 });
+  await page.keyboard.type("203.0.113.77");
+  await page.keyboard.press("Enter");
+  await find(".packet-tree > .line", "Destination address: 203.0.113.77");
+  await menu("Ethernet II", "Insert header after", "VLAN tag (802.1Q)");
+  await find(".packet-tree > .line", "802.1Q");
+  await menu("Ethernet II", "Encapsulate", "VXLAN");
+  await find(".packet-tree > .line", "VXLAN");
+
+  const fields = ["vxlan.vni", "vlan.id", "ip.dst", "ip.checksum.status", "udp.checksum.status"];
+  const frame = "200\t100\t203.0.113.20,203.0.113.77\t1,1\t1,1";
+  expect(await sent(2, ...fields)).toEqual([frame, frame]);
+  for (const _ of ["count", "tunnel", "tag", "address"]) await chord("z");
+  expect(await list()).toEqual(made);
 });
 
 it("a saved list comes back, and is what the page sends though a script loaded another", async () => {
@@ -70,20 +131,20 @@ it("a saved list comes back, and is what the page sends though a script loaded a
   const sizes = () =>
     page.$$eval(".frames td:nth-child(4)", (cells) => cells.map((cell) => cell.textContent));
   const before = await sizes();
-  await press("Save config…");
+  await press("button", "Save config…");
   await (await fileDialog(page)).confirm();
-  await page.waitForSelector("::-p-text(Configuration saved.)");
-  await press("Clear");
-  await page.waitForSelector("::-p-text(No frames loaded)");
-  await press("Load config…");
+  await find("div", "Configuration saved.");
+  await press("button", "Clear");
+  await find("span", "No frames loaded");
+  await press("button", "Load config…");
   const dialog = await fileDialog(page);
   await dialog.choose("generator.json");
   await dialog.confirm();
-  await page.waitForSelector("::-p-text(3 frame(s) from generator.json)");
+  await find("span", "2 frame(s) from generator.json");
   expect(await sizes()).toEqual(before);
   const config = join(documents, "generator.json");
   expect((await tool(`pktgen show --config ${config}`)).output).toMatch(
-    /^3 frame\(s\), 1642 bytes/m,
+    /^2 frame\(s\), 152 bytes/m,
   );
 
   vi.stubEnv("HOME", home); // the user's other program
@@ -92,10 +153,6 @@ it("a saved list comes back, and is what the page sends though a script loaded a
   const unit = "-d 00:00:5e:00:53:20";
   expect(await tool(`pktgen load --file ${other} ${unit}`)).toMatchObject({ code: 0 });
   expect(await tool(`pktgen send --frames 2 ${unit}`)).toMatchObject({ code: 0 });
-  const sent = () => sentFrames("gen", 0).map(({ bytes }) => bytes.length);
-  expect(sent()).toEqual([100, 100]);
-  await press("Start Generator");
-  const own: number[] = [];
-  await until(() => own.push(...sent()) >= 6);
-  expect(own).toEqual([60, 64, 1518, 60, 64, 1518]);
+  expect(sentFrames("gen", 0).map(({ bytes }) => bytes.length)).toEqual([100, 100]);
+  expect(new Set(await sent(4, "dns.qry.name"))).toEqual(new Set(["www.kelvane.test"]));
 });
