@@ -251,7 +251,9 @@ int32_t KelvaneAPIPktGen10GStart(uintptr_t handle, uint32_t port, uint32_t gapWo
     if (!(state.table.descriptors[1] & 0x80)) return Failed;
     const uint64_t count = frameCount == UINT32_MAX ? 0 : frameCount;
     stop(unit);
-    if (unit.registers[functionEnables] & generatorOn) {
+    const bool isOn =
+        !has(unit, Feature::FunctionEnables) || unit.registers[functionEnables] & generatorOn;
+    if (isOn) {
       begin(unit, gapWords, count, 0);
     } else {
       state.waiting = true;

@@ -4,6 +4,7 @@ import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { appRoot } from "../src/core/approot.ts";
+import type { BridgePushes } from "../src/core/shared/bridge.ts";
 import type { DeviceList, ListedDevice } from "../src/core/shared/devices.ts";
 import type { Event, Reading } from "../src/core/shared/reading.ts";
 import {
@@ -18,6 +19,7 @@ export class HostProcess {
   readonly process: ChildProcess;
   list: DeviceList | undefined;
   readonly readings: Reading[] = [];
+  readonly selfTest: BridgePushes["onSelfTest"][] = [];
   /** What it wrote on both of its streams. */
   output = "";
   readonly #waiting = new Map<number, (reply: HostReply) => void>();
@@ -40,6 +42,9 @@ export class HostProcess {
   #take(message: HostMessage): void {
     if (message.kind === "devices") this.list = message.payload;
     if (message.kind === "sample") this.readings.push(message.payload);
+    if (message.kind === "selftest") {
+      this.selfTest.push(deser(message.payload) as BridgePushes["onSelfTest"]);
+    }
     if (message.kind === "reply") this.#waiting.get(message.seq ?? 0)?.(message);
   }
 

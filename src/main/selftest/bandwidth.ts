@@ -99,7 +99,7 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
     await test.capOp.memStart();
     await sleep(ARMED_MS);
     startSending(test, requested, divisor);
-    await drain(test, check, { maxMs: 40_000, quietReads: 60, askAfter: 20 });
+    await drain(test, check, { maxMs: 40_000, quietReads: 60, askEvery: 20 });
   });
   const core = device.xadc(test.dev)?.vccint ?? MIN_CORE;
   const { a, b } = counted(before, answered(await settledCounters(test)));

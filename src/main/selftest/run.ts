@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Verdict } from "../../core/shared/selftest.ts";
+import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import { Cancelled, type SelfTest } from "./engine.ts";
@@ -26,6 +27,7 @@ export async function run(test: SelfTest): Promise<void> {
     let previous: PlannedTest | null = null;
     for (const planned of plan) {
       test.checkCancelled();
+      if (isGone(test)) throw new Error("the device went away");
       counts[await runTest(test, planned, previous)]++;
       previous = planned;
     }
@@ -39,6 +41,10 @@ export async function run(test: SelfTest): Promise<void> {
   const restoredTo = speedsOf(test);
   test.emit({ phase: "done", ...counts, ms, cancelled: test.cancelled, restoredTo });
 }
+
+/** The library's list can be empty for a moment, and one question can fail. */
+const isGone = ({ dev, id }: SelfTest): boolean =>
+  !capture.deviceIds().includes(id) && device.versions(dev) === null;
 
 /** Announces the tests, and brings the unit where the first one expects it. */
 async function prepare(test: SelfTest): Promise<PlannedTest[]> {

@@ -70,15 +70,15 @@ interface Draining {
   readonly maxMs?: number;
   /** So many empty reads in a row end it once the generator has. */
   readonly quietReads?: number;
-  /** Only after more than so many is the generator asked: that takes time on the capture's bus. */
-  readonly askAfter?: number;
+  /** The generator is asked at every so many of them: that takes time on the capture's bus. */
+  readonly askEvery?: number;
 }
 
 /** Reads until the generator has finished and nothing more comes. */
 export async function drain(
   test: SelfTest,
   check: PcapngCheck,
-  { maxMs = 90_000, quietReads = 15, askAfter = 2 }: Draining = {},
+  { maxMs = 90_000, quietReads = 15, askEvery = 3 }: Draining = {},
 ): Promise<Drained> {
   const start = performance.now();
   let firstAt: number | null = null;
@@ -108,7 +108,7 @@ export async function drain(
     },
     (quiet) => {
       if (performance.now() - start > maxMs) return false;
-      if (isSending && quiet > askAfter) askGenerator();
+      if (isSending && quiet > 0 && quiet % askEvery === 0) askGenerator();
       return stalledAt === null && (isSending || quiet < quietReads);
     },
   );

@@ -1,0 +1,57 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { simGet } from "../../sim/control.ts";
+import { host, LOOP, listed, soon, start, TAP } from "./host.ts";
+
+const run = (id: number, ...only: string[]) =>
+  host.call({ kind: "self", id, op: "start", options: { only } });
+
+/** The filter has more bits than a number holds. */
+const settings = () => {
+  const state = simGet("loop", "state");
+  return { slicing: JSON.parse(state).live.Slicing, types: /"typeMask":(\d+)/.exec(state)?.[1] };
+};
+
+test("a self test tells how it gets on, and the units go on telling of themselves", async () => {
+  start("tap", "loop");
+  await listed(TAP, LOOP);
+  const id = host.idOf(LOOP);
+  host.readings.length = 0;
+  expect([await run(id, "traffic-ab@10G"), await run(id, "gps")]).toEqual([
+    { started: true },
+    { started: true },
+  ]);
+  await soon(() => expect(host.selfTest.at(-1)?.phase).toBe("done"));
+  expect(host.selfTest).toMatchObject([
+    { device: id, phase: "plan", tests: [{ id: "traffic-ab@10G" }] },
+    { device: id, phase: "test", state: "running" },
+    { device: id, phase: "test", state: "pass" },
+    { device: id, phase: "done", pass: 1, fail: 0, skip: 0 },
+  ]);
+  for (const unit of [id, host.idOf(TAP)]) {
+    const told = host.readings.filter((reading) => reading.id === unit);
+    const gaps = told.slice(1).map(({ at }, i) => at - (told[i]?.at ?? 0));
+    expect(told.some(({ selfTest }) => selfTest)).toBe(unit === id);
+    expect(Math.max(...gaps)).toBeLessThan(2500);
+  }
+});
+
+test("a host that ends in the middle of a self test gives the unit back first", async () => {
+  start("loop");
+  await listed(LOOP);
+  const id = host.idOf(LOOP);
+  const features = await host.cap<Record<string, number>>(id, "featuresGet");
+  await host.cap(id, "featuresSet", { ...features, Slicing: 1 }, features);
+  const types = await host.call<object>({ kind: "dev", id, method: "typeFilter" });
+  const withoutTwo = { ...types, tcp: false, udp: false };
+  await host.call({ kind: "dev", id, method: "setTypeFilter", args: [withoutTwo] });
+  const before = settings();
+  expect(before).toEqual({ slicing: 1, types: String(0xffff_ffff_ffff_fe7fn) });
+
+  await run(id, "armed-late");
+  await soon(() => expect(host.selfTest.at(-1)).toMatchObject({ state: "running" }));
+  expect(settings()).toEqual({ slicing: 0, types: String(0xffff_ffff_ffff_ffffn) });
+  await sleep(3000);
+  expect(await host.quit()).toBe(0);
+  expect(settings()).toEqual(before);
+});
