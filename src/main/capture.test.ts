@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { koffi } from "../core/native.ts";
-import type { DeviceFeatures, PortSpeed } from "../core/shared/unitrecords.ts";
+import type { DeviceFeatures, PhyGeneratorConfig, PortSpeed } from "../core/shared/unitrecords.ts";
 import * as capture from "./capture.ts";
 
 /** The handles of the simulated fleet: two 10 Gb/s units, the second as generator, and others. */
@@ -67,7 +67,7 @@ const diskCapture: capture.DiskCaptureConfig = {
   AlignToClock: 0,
   LocalTimeNames: 0,
 };
-const phyFrames: capture.PhyGeneratorConfig = {
+const phyFrames: PhyGeneratorConfig = {
   Continuous: 1,
   LengthBytes: 64,
   DestinationNibble: 1,

@@ -12,14 +12,19 @@ import type { DetectorChoice } from "./microburst.ts";
 import type { Event, PerPort, Reading, TunnelStatus } from "./reading.ts";
 import type { SelfTestMessage, SelfTestOptions } from "./selftest.ts";
 import type {
+  CableDiag,
   DeviceFeatures,
+  EeeStatus,
   FieldFilterRecord,
   FirmwareImage,
   GeneratorParameters,
   GeneratorPps,
   GeneratorProfile,
   PatternFilterRecord,
+  PhyGeneratorConfig,
+  PhyGeneratorStats,
   PortSpeed,
+  PortsLinkStatus,
   SfpDom,
   SfpModule,
   StatisticsV1,
@@ -178,18 +183,18 @@ export interface BridgeMethods {
   deviceTypeRecordSet(id: number, ident: number): boolean | null;
   eraseConfig(id: number): boolean | null;
 
-  portsLinkStatus(id: number): Record<"rj45" | "phy" | "sfp", unknown> | null;
+  portsLinkStatus(id: number): PortsLinkStatus | null;
   portsSpeedGet(id: number): PerPort<PortSpeed> | null;
   portsSpeedSet(id: number, ports: PerPort<PortSpeed>): boolean | null;
-  portsEeeGet(id: number, port: number): UnnamedAnswer | null;
+  portsEeeGet(id: number, port: number): EeeStatus | null;
   portsEeeSet(id: number, port: number, tech: number): boolean | null;
   portPower(id: number, port: number, on: boolean): boolean | null;
-  phyGenStart(id: number, port: number, config: UnnamedArgument): boolean | null;
+  phyGenStart(id: number, port: number, config: PhyGeneratorConfig): boolean | null;
   phyGenStartT1L(id: number, port: number, countCode: number, lengthBytes: number): boolean | null;
   phyGenStop(id: number, port: number): boolean | null;
-  phyGenStats(id: number): PerPort<UnnamedAnswer> | null;
+  phyGenStats(id: number): PerPort<PhyGeneratorStats> | null;
   statsV1(id: number): StatisticsV1 | null;
-  cableDiag(id: number): UnnamedAnswer | null;
+  cableDiag(id: number): CableDiag | null;
   cableTdr(id: number, port: number): boolean | null;
   cableTest(id: number, port: number): { status: number[]; lengthMeters: number[] } | null;
   sfpModule(id: number, port: number): SfpModule | null;

@@ -1,6 +1,6 @@
 /** Records of the units as they cross the window's bridge, under the device library's own names. */
 
-import type { PerPort } from "./reading.ts";
+import type { CopperLink, PerPort } from "./reading.ts";
 
 /** A unit's feature block: read whole, changed, written back whole. */
 export interface DeviceFeatures {
@@ -41,6 +41,109 @@ export interface PortSpeed {
   PreferMaster: number;
   ForceMasterSlave: number;
   Voltage2V4: number;
+}
+
+/** A port as its PHY found the far end. Flags are 0 no, 1 yes, 2 undetermined. */
+export interface PhyRegisters {
+  /** 0 master, 1 slave, 2 neither. */
+  MasterSlave: number;
+  LPAutoNegCapable: number;
+  LPNextPageCapable: number;
+  NextPageRequest: number;
+  Acknowledge: number;
+  Advertise1000BASET_FDX: number;
+  Advertise1000BASET_HDX: number;
+  Advertise100BASETX_FDX: number;
+  Advertise100BASETX_HDX: number;
+  Advertise10BASET_FDX: number;
+  Advertise10BASET_HDX: number;
+  AdvertiseAsymmetricPause: number;
+  AdvertiseSymmetricPause: number;
+  ParallelDetectionFault: number;
+  RemoteFault: number;
+  MasterSlaveFault: number;
+  LocalReceiver: number;
+  RemoteReceiver: number;
+  IdleErrorCount: number;
+  _100BASETX_LockError: number;
+  _100BASETX_ReceiveError: number;
+  _100BASETX_TransmitError: number;
+  _100BASETX_SSDError: number;
+  _100BASETX_ESDError: number;
+  _1000BASET_LockError: number;
+  _1000BASET_ReceiveError: number;
+  _1000BASET_TransmitError: number;
+  _1000BASET_SSDError: number;
+  _1000BASET_ESDError: number;
+  _1000BASET_CarrierExtensionError: number;
+  MDICrossoverError: number;
+}
+
+/** The links of a copper or single-pair unit; a part is null while the unit cannot tell. */
+export interface PortsLinkStatus {
+  rj45: PerPort<CopperLink> | null;
+  phy: PerPort<PhyRegisters> | null;
+}
+
+/** Energy-efficient Ethernet and the wiring that the PHY resolved: flags as above. */
+export interface EeeStatus {
+  /** The rest says something only while the link is up. */
+  Valid: number;
+  Supported100BASETX: number;
+  Supported1000BASET: number;
+  Local100BASETX: number;
+  Local1000BASET: number;
+  LinkPartner100BASETX: number;
+  LinkPartner1000BASET: number;
+  MdixCrossover: number;
+  CDPairSwap: number;
+  PolarityInversionA: number;
+  PolarityInversionB: number;
+  PolarityInversionC: number;
+  PolarityInversionD: number;
+}
+
+/** A single-pair port in its PHYs' running report. */
+export interface CableDiagPort {
+  state: number;
+  lengthMeters: number;
+  fault: number;
+  sqi: number;
+  mse: number;
+  /** 1 master, 0 slave. */
+  resolvedRole: number;
+  /** The base page that the link partner sent; all zero before it did. */
+  lpAdvL: number;
+  lpAdvM: number;
+  lpAdvH: number;
+  lpEeeAble: number;
+}
+
+export interface CableDiag {
+  version: number;
+  ports: PerPort<CableDiagPort>;
+}
+
+/** What a copper PHY's own generator sends. Flags are 0 and 1. */
+export interface PhyGeneratorConfig {
+  Continuous: number;
+  LengthBytes: number;
+  /** The last four bits of the frames' addresses. */
+  DestinationNibble: number;
+  SourceNibble: number;
+  RandomPayload: number;
+  PayloadPattern: number;
+  LowRate: number;
+  BadFcs: number;
+}
+
+/** The four counts are the single-pair PHYs': the copper ones keep none. */
+export interface PhyGeneratorStats {
+  tx: number;
+  txErr: number;
+  rx: number;
+  rxErr: number;
+  running: boolean;
 }
 
 /** Which packet types pass the hardware filter, by name. */

@@ -1,9 +1,9 @@
 /** Cable tests of the copper and of the single-pair ports. */
 
-import type { PerPort } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import type { CableDiag } from "../../core/shared/unitrecords.ts";
 import { api, onWorker } from "./library.ts";
-import { blank, type RecordOf } from "./records.ts";
+import { blank } from "./records.ts";
 
 /** One entry per pair, A to D. */
 export interface CableTest {
@@ -11,14 +11,6 @@ export interface CableTest {
   status: number[];
   /** The cable's length, or the distance to the fault. */
   lengthMeters: number[];
-}
-
-export type CableDiagPort = RecordOf<"KelvaneApiCableDiagPort">;
-
-/** The running report of the single-pair PHYs. */
-export interface CableDiag {
-  version: number;
-  ports: PerPort<CableDiagPort>;
 }
 
 /** Tests the four pairs of a copper port, which takes up to half a minute. */
@@ -31,6 +23,7 @@ export async function cableTest1G(id: number, port: number): Promise<CableTest |
   return { status: result.status, lengthMeters: result.lengthMeters };
 }
 
+/** The running report of the single-pair PHYs. */
 export function cableDiag(id: number): CableDiag | null {
   const report = blank<"KelvaneApiCableDiag">();
   if (api()?.cableDiag(id, report) !== 0 || !report.valid) {

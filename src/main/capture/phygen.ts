@@ -1,18 +1,9 @@
 /** The packet generators inside the copper and the single-pair PHYs. */
 
 import type { PerPort } from "../../core/shared/reading.ts";
+import type { PhyGeneratorConfig, PhyGeneratorStats } from "../../core/shared/unitrecords.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
-
-export type PhyGeneratorConfig = RecordOf<"KelvaneApiPktGenConfig">;
-
-export interface PhyGeneratorStats {
-  tx: number;
-  txErr: number;
-  rx: number;
-  rxErr: number;
-  running: boolean;
-}
 
 /** Count codes 0 to 6 send 1 to 1 000 000 frames in powers of ten, 7 runs until stopped. */
 export function pktGenStartT1L(

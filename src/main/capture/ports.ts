@@ -1,13 +1,10 @@
 /** The two ports: their links, what they advertise, their transceivers. Port 0 is A, 1 is B. */
 
 import type { PerPort } from "../../core/shared/reading.ts";
-import type { PortSpeed } from "../../core/shared/unitrecords.ts";
+import type { EeeStatus, PhyRegisters, PortSpeed } from "../../core/shared/unitrecords.ts";
 import { flag } from "./convert.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
-
-export type PhyRegisters = RecordOf<"KelvaneApiPHYRegisters">;
-export type EeeStatus = RecordOf<"KelvaneApiEeeStatus">;
 
 export interface Rj45Port {
   /** 0 inline, 1 SPAN. */
