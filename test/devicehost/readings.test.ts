@@ -50,3 +50,14 @@ test("a unit whose reads all run into their time-outs does not silence the other
   // The application ends a host that is silent for ten seconds.
   expect(performance.now() - since).toBeLessThan(9000);
 });
+
+test("the first reading after a port was switched to 1 Gb/s says so", async () => {
+  start("tap");
+  await listed(TAP);
+  const id = host.idOf(TAP);
+  await soon(() => expect(host.lastReading(id)?.speedMode).toEqual([false, false]));
+  await host.call({ kind: "dev", id, method: "setSpeedMode", args: [1, true] });
+  host.readings.length = 0;
+  await soon(() => expect(host.readings).not.toHaveLength(0));
+  expect(host.readings[0]?.speedMode).toEqual([false, true]);
+});

@@ -90,6 +90,13 @@ function decoded({ args }: HostCall): unknown[] {
   return deser(args ?? []) as unknown[];
 }
 
+/** What an operation changes of the unit, which the next reading then looks at again. */
+const RENEWS: ReadonlyMap<string, string> = new Map([
+  ["pktgenStart", "generator"],
+  ["pktgenStop", "generator"],
+  ["setSpeedMode", "speed"],
+]);
+
 /** What the window may still ask of a generator that the timestamp bench drives. */
 const HARMLESS = /^pktgen(Status|RouteGet|ProfileGet)/;
 
@@ -103,7 +110,8 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
   }
   // The reset may cut the answer off, so the question alone counts.
   if (method === "restart") expectRestart(entry);
-  if (method === "pktgenStart" || method === "pktgenStop") renew(entry, "generator");
+  const changed = RENEWS.get(method);
+  if (changed) renew(entry, changed);
   return operation(entry.device, ...args);
 }
 
