@@ -1,0 +1,17 @@
+/** What goes with making one inline link of a unit's two taps, whatever its ports are. */
+
+import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
+
+/** In one write: a port that sends back what it receives would cut the link. */
+export function putInline(into: DeviceFeatures): void {
+  into.InlineMode = 1;
+  into.Loopback = 0;
+}
+
+/** None may go on sending into a live link. A unit refuses to stop the kind that it does not have. */
+export async function stopGenerators(id: number): Promise<void> {
+  for (const port of [0, 1]) {
+    await kelvane.phyGenStop(id, port);
+    await kelvane.pktgenStop(id, port);
+  }
+}
