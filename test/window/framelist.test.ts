@@ -114,6 +114,11 @@ it("a cell's menu sets every selected row, and keeps what it refuses", async () 
     boxes.map((box) => (box as HTMLInputElement).value),
   );
   expect(gaps).toEqual(["2,000", "2,000", "2,000", "0.0064"]);
+
+  await on.click(cell(1, DST_PORT), { button: "right" });
+  await on.click(".menu-item::-p-text(Select the same)");
+  await press(on, "Delete");
+  expect(await texts(on, DST_PORT)).toBe("53,53");
 });
 
 it("an edit elsewhere leaves what is typed, and where the table is scrolled to", async () => {

@@ -105,6 +105,11 @@ function openLevel(opened: OpenMenu, items: readonly MenuItem[], from: HTMLEleme
   // what happens in the menu stays in the menu
   level.el.addEventListener("pointerdown", (event) => event.stopPropagation());
   level.el.addEventListener("contextmenu", (event) => event.preventDefault());
+  level.el.addEventListener("mousedown", (event) => {
+    // a press on an item leaves the keyboard where it is
+    const inBox = event.target instanceof Element && event.target.closest("input, textarea");
+    if (!inBox) event.preventDefault();
+  });
   opened.levels.push(level);
   floatOver(level.el);
   return level;

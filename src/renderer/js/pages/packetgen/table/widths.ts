@@ -52,7 +52,7 @@ function widthOf(text: string, look: string): number {
   if (!pen) return 0;
   family ??= getComputedStyle(document.body).fontFamily; // asked once: it lays out the page
   pen.font = `${look} ${family}`;
-  return Math.ceil(pen.measureText(text).width);
+  return pen.measureText(text).width;
 }
 
 /** The least width of a column in pixels. */
@@ -60,7 +60,7 @@ function leastWidth(column: Column, now: Shared): number {
   const letter = widthOf("0", "13px");
   const heading = Math.min(widthOf(headingOf(column), "600 12px"), letter * LONGEST_HEADING);
   const content = controlWidth(column.key, now) || letter * lettersOf(column, now);
-  return PADDING + Math.max(content, heading);
+  return PADDING + Math.ceil(Math.max(content, heading));
 }
 
 /** The columns as grid tracks, and the width below which the table scrolls sideways. */
