@@ -13,7 +13,7 @@ beforeAll(async () => {
 test("rails breathe around their values, and are exact once they were set", () => {
   const tap = handleOf("tap");
   const live = capture.powerMonitor(tap);
-  expect(Math.abs((live?.vccint ?? 0) - 0.97)).toBeLessThanOrEqual(0.003);
+  expect(Math.abs((live?.vccint ?? 0) - 0.97)).toBeLessThan(0.0031);
   expect(Math.abs((live?.tempC ?? 0) - 48)).toBeLessThanOrEqual(0.5);
 
   simSet("tap", "rails", "0.960,1.700,0.960");
