@@ -2,199 +2,14 @@
 
 #include <algorithm>
 
-#include "crc32.h"
-#include "frames.h"
-#include "pcapng.h"
+#include "captured.h"
 #include "registers.h"
 #include "state.h"
 
 namespace {
 
-constexpr uint32_t fcs = 4;
-constexpr uint8_t preamble[8] = {0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0xd5};
-constexpr uint32_t packetHeader = 28;
 constexpr uint64_t ringSize = 1 << 20;
 constexpr uint64_t fillUnit = 8000;  // ring fill a byte: a Mbit/s then drains 1 a ns
-
-
-struct Pending {
-  uint64_t at;
-  size_t copy;
-  const uint8_t* bytes;
-  uint32_t length;
-  uint8_t port;
-  bool badFcs, ready;
-  bool ownFrame;  // the unit's own: neither filtered nor sliced
-};
-
-Bytes markerFrame(const Unit& unit, uint32_t number) {
-  Bytes frame = Bytes(6, 0xff) + Bytes(unit.mac, unit.mac + 6) + hex("88b5") + text("KVMK") +
-                Bytes{uint8_t(number >> 24), uint8_t(number >> 16), uint8_t(number >> 8),
-                      uint8_t(number)};
-  frame.resize(60);
-  return frame;
-}
-
-bool holds(const CaptureGap& gap, uint64_t moment) {
-  return gap.from && moment >= gap.from && (!gap.to || moment < gap.to);
-}
-
-// ---- What of it is captured, and how it looks in the stream ----
-
-class Capturing {
- public:
-  explicit Capturing(Unit& unit)
-      : unit_(unit), path_(unit.stream.path), features_(unit.features.live) {
-    const FilterSet& filters = unit.filters.live;
-    open_ = filters.types == ~uint64_t(0) && !filters.fieldsEnabled &&
-            filters.pattern.Enabled != Enabled;
-    keepsFcs_ = features_.KeepCRC32Field != Disabled;
-    constexpr uint64_t anyLength = 0x10000;
-    slice_ = features_.Slicing != Enabled     ? UINT32_MAX
-             : unit.abilities & anyLength ? features_.SlicingLength
-                                          : 128;
-    // An old driver takes every buffer with a section for a broken one.
-    blocked_ = has(unit, Feature::Sections) && !has(unit, Feature::DriverCutsSections) &&
-               unit.registers[functionEnables] & streamBlocksOn;
-  }
-
-  bool openFor(int port) const {
-    const int32_t disabled = port ? features_.DisablePortB : features_.DisablePortA;
-    return disabled != Enabled && features_.StatisticsOnly != Enabled && !blocked_;
-  }
-  // Every good frame passes.
-  bool passesAll() const { return open_; }
-  bool keepsBad() const { return features_.TransmitCrcErrors == Enabled; }
-
-  bool takes(const Pending& frame) const {
-    if (frame.ownFrame) return !blocked_;
-    return !holds(path_.flush, frame.at) && !holds(path_.sweep, frame.at) &&
-           passes(frame.port, frame);
-  }
-  // Frames of a port that pass the unit's filters.
-  template <class Frame> bool passes(int port, const Frame& frame) const {
-    if (!openFor(port)) return false;
-    return open_ ? !frame.badFcs || keepsBad()
-                 : passesFilters(unit_, frame.bytes, frame.length, !frame.badFcs);
-  }
-
-  uint32_t fullLength(const Pending& frame) const {
-    return frame.length + (keepsFcs_ ? fcs : 0) + (raw() ? sizeof preamble : 0);
-  }
-  uint32_t keptLength(const Pending& frame) const {
-    const uint32_t length = fullLength(frame);
-    return frame.ownFrame ? length : std::min(length, slice_);
-  }
-  uint32_t blockLength(const Pending& frame) const {
-    return packetHeader + ((keptLength(frame) + 3) & ~3u) + 4;
-  }
-
-  void write(const Pending& frame, uint64_t stamp, bool spoilFcs, uint8_t* out) const {
-    const uint32_t kept = keptLength(frame);
-    const uint32_t total = blockLength(frame);
-    const uint32_t side = path_.oneInterface ? 0 : frame.port;
-    const uint32_t header[7] = {EnhancedPacket,        total,           interfaceOf(unit_, int(side)),
-                                uint32_t(stamp >> 32), uint32_t(stamp), kept,
-                                fullLength(frame)};
-    std::memcpy(out, header, sizeof header);
-    uint8_t* at = out + packetHeader;
-    uint8_t* const end = at + kept;
-    const auto put = [&](const uint8_t* bytes, size_t length) {
-      const size_t fits = std::min(length, size_t(end - at));
-      std::memcpy(at, bytes, fits);
-      at += fits;
-    };
-    if (raw()) put(preamble, sizeof preamble);
-    put(frame.bytes, frame.length);
-    if (at < end) {
-      uint32_t sum = frame.ready ? loadAs<uint32_t>(frame.bytes + frame.length)
-                                 : crc32(frame.bytes, frame.length);
-      if (frame.badFcs != spoilFcs) sum = ~sum;
-      uint8_t bytes[fcs];
-      storeAs(bytes, sum);
-      put(bytes, fcs);
-    }
-    std::memset(at, 0, size_t(out + total - 4 - at));
-    storeAs(out + total - 4, total);
-  }
-
- private:
-  bool raw() const { return unit_.features.rawFrame; }
-
-  const Unit& unit_;
-  const CapturePath& path_;
-  const KelvaneAPIDeviceFeatures& features_;
-  bool open_, keepsFcs_, blocked_;
-  uint32_t slice_;
-};
-
-// ---- What came on both ports, in order of time ----
-
-class Gathering {
- public:
-  std::vector<Pending> frames;
-
-  // Only what the unit itself puts among them.
-  void fillWithOwn(Unit& unit, uint64_t from, uint64_t to) {
-    frames.clear();
-    copies_.clear();
-    finish(unit, from, to);
-  }
-
-  void fill(Unit& unit, const Capturing& capturing, uint64_t from, uint64_t to) {
-    frames.clear();
-    copies_.clear();
-    for (uint8_t port = 0; port < 2; ++port) {
-      const size_t middle = frames.size();
-      const auto take = [&](const SentFrame& frame) {
-        add({frame.at, 0, frame.bytes, frame.length, port, frame.badFcs, frame.ready, false});
-      };
-      const auto isWanted = [&](const SentFrame& frame) { return capturing.passes(port, frame); };
-      walk(unit, port, from, to, take, isWanted);
-      order(middle);
-    }
-    finish(unit, from, to);
-  }
-
- private:
-  void finish(Unit& unit, uint64_t from, uint64_t to) {
-    addOwnFrames(unit, from, to);
-    for (Pending& frame : frames) {
-      if (!frame.ready) frame.bytes = copies_.data() + frame.copy;
-    }
-  }
-
-  void add(Pending frame) {
-    frame.copy = copies_.size();
-    if (!frame.ready) copies_.insert(copies_.end(), frame.bytes, frame.bytes + frame.length);
-    frames.push_back(frame);
-  }
-
-  void order(size_t middle) {
-    std::inplace_merge(frames.begin(), frames.begin() + ptrdiff_t(middle), frames.end(),
-                       [](const Pending& one, const Pending& other) { return one.at < other.at; });
-  }
-
-  void addOwnFrames(Unit& unit, uint64_t from, uint64_t to) {
-    size_t middle = frames.size();
-    for (const CaptureMarker& marker : unit.stream.path.markers) {
-      if (marker.at < from || marker.at >= to) continue;
-      const Bytes frame = markerFrame(unit, marker.sequence);
-      add({marker.at, 0, frame.data(), uint32_t(frame.size()), 0, false, false, true});
-    }
-    order(middle);
-    if (has(unit, Feature::Sections)) return;
-    middle = frames.size();
-    eyeFrames(unit, from, to, [&](const EyeFrame& frame) {
-      if (!holds(unit.stream.path.sweep, frame.at)) return;
-      add({frame.at, 0, frame.bytes.data(), uint32_t(frame.bytes.size()), uint8_t(frame.port),
-           false, false, true});
-    });
-    order(middle);
-  }
-
-  std::vector<uint8_t> copies_;
-};
 
 // Frames of a port in [from, to) that pass the unit's filters, out of `all` that came.
 uint64_t passedFrames(Unit& unit, const Capturing& capturing, int port, uint64_t from, uint64_t to,
@@ -203,7 +18,8 @@ uint64_t passedFrames(Unit& unit, const Capturing& capturing, int port, uint64_t
   if (capturing.passesAll()) return all.valid + (capturing.keepsBad() ? all.invalid : 0);
   // Where they are many, the first of them stand for the rest.
   constexpr uint64_t enough = 1000;
-  const uint64_t step = std::max<uint64_t>((to - from) * enough / std::max(all.frames(), enough), 1);
+  const uint64_t share = (to - from) * enough / std::max(all.frames(), enough);
+  const uint64_t step = std::max<uint64_t>(share, 1);
   uint64_t looked = 0, passed = 0;
   for (uint64_t at = from; at < to && looked < enough; at += step) {
     walk(unit, port, at, std::min(at + step, to), [&](const SentFrame& frame) {
@@ -238,9 +54,8 @@ class Reader {
   void read(uint64_t to, size_t enough) {
     static Gathering& gathered = *new Gathering;
     constexpr size_t mostAtOnce = 100'000;  // whoever waits for the lock gets it then
-    for (size_t looked = 0;
-         cursor_.at < to && out_.size() < enough && looked < mostAtOnce;
-         looked += gathered.frames.size()) {
+    size_t looked = 0;
+    while (cursor_.at < to && out_.size() < enough && looked < mostAtOnce) {
       if (cursor_.at < cursor_.fullTo) {
         const uint64_t end = std::min(cursor_.fullTo, to);
         gathered.fillWithOwn(unit_, cursor_.at, end);
@@ -257,15 +72,16 @@ class Reader {
         adaptStride(gathered.frames.size());
       }
       std::copy_n(taken_, 3, cursor_.taken);
+      looked += gathered.frames.size();
     }
   }
 
  private:
-  // Takes the frames up to `end`, or up to the one that makes it enough; the moment that it reached.
-  uint64_t takeAll(const std::vector<Pending>& frames, uint64_t end, size_t enough) {
+  // Takes the frames up to `end`, or up to the one that makes it enough; how far it came.
+  uint64_t takeAll(const std::vector<ArrivedFrame>& frames, uint64_t end, size_t enough) {
     uint64_t moment = cursor_.at;
     std::fill_n(taken_, 3, 0);
-    for (const Pending& frame : frames) {
+    for (const ArrivedFrame& frame : frames) {
       if (frame.at != moment) std::fill_n(taken_, 3, 0);
       moment = frame.at;
       const size_t source = frame.ownFrame ? 2 : frame.port;
@@ -277,7 +93,7 @@ class Reader {
     return end;
   }
 
-  void take(const Pending& frame) {
+  void take(const ArrivedFrame& frame) {
     SeenFrames& seen = cursor_.seen[frame.port];
     if (!capturing_.takes(frame)) return;
     seen.accepted += !frame.ownFrame;
@@ -297,7 +113,7 @@ class Reader {
     if (number != faults_.flip) return append(frame, cursor_.lastStamp, number == faults_.fcs);
     Bytes changed(frame.bytes, frame.bytes + frame.length);
     changed.back() ^= 0x01;
-    Pending altered = frame;
+    ArrivedFrame altered = frame;
     altered.bytes = changed.data();
     altered.ready = false;
     append(altered, cursor_.lastStamp, false);
@@ -305,7 +121,7 @@ class Reader {
 
   // Whether the ring still has room; the way to the host empties it meanwhile. A full ring takes
   // nothing before a part of it is free again, so that both ports find room then.
-  bool fits(const Pending& frame) {
+  bool fits(const ArrivedFrame& frame) {
     constexpr uint64_t part = ringSize / 4 * fillUnit;
     if (frame.at < cursor_.fullTo) return false;
     const uint32_t ceiling = unit_.stream.path.ceiling;
@@ -321,7 +137,7 @@ class Reader {
     return true;
   }
 
-  void append(const Pending& frame, uint64_t stamp, bool spoilFcs) {
+  void append(const ArrivedFrame& frame, uint64_t stamp, bool spoilFcs) {
     const size_t begin = out_.size();
     out_.resize(begin + capturing_.blockLength(frame));
     capturing_.write(frame, stamp, spoilFcs, &out_[begin]);

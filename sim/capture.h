@@ -62,12 +62,13 @@ struct BlockEnd {
   uint64_t at;
   size_t end;
 };
+
 CaptureCursor cursorAt(uint64_t moment);
 // The data path starts with a capture: the function enables are rewritten, the detectors start anew.
 // Where the ring holds old frames, nothing will come out of it.
 CaptureCursor startDataPath(Unit& unit);
-// Goes on from the cursor towards `to` and appends what was captured, until `out` holds `enough` bytes
-// or the lock was held for long enough.
+// Goes on from the cursor towards `to` and appends what was captured, until `out` holds `enough`
+// bytes or the lock was held for long enough.
 void readCapture(Unit& unit, CaptureCursor& cursor, uint64_t to, size_t enough,
                  const CaptureFaults& faults, std::vector<uint8_t>& out,
                  std::vector<BlockEnd>& ends);

@@ -80,7 +80,7 @@ class DiskWriter {
     return true;
   }
 
-  // The bytes that came until `to` and wait for a slow disk, as far as the way to the host carried them.
+  // The bytes that wait for a slow disk: what came until `to`, as far as the host got it.
   uint64_t waiting(Unit& unit, uint64_t to) const {
     uint64_t came = 0;
     for (int port = 0; port < 2; ++port) came += tally(unit, port, cursor_.at, to).bytes;
