@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { simFail, simSet } from "../../sim/control.ts";
-import { COPPER, host, listed, soon, start, TAP } from "./host.ts";
+import { COPPER, GENERATOR, host, listed, soon, start, TAP } from "./host.ts";
 
 test("a port that reads down once stays up, one that stays down is logged", async () => {
   start("cu");
@@ -60,4 +60,18 @@ test("the first reading after a port was switched to 1 Gb/s says so", async () =
   host.readings.length = 0;
   await soon(() => expect(host.readings).not.toHaveLength(0));
   expect(host.readings[0]?.speedMode).toEqual([false, true]);
+});
+
+test("a generator that was started reads so in the next reading", async () => {
+  start("gen");
+  await listed(GENERATOR);
+  const id = host.idOf(GENERATOR);
+  await soon(() => expect(host.lastReading(id)?.pktgen?.running).toBe(false));
+  const engine = (method: string, ...args: unknown[]) =>
+    host.call({ kind: "dev", id, method, args });
+  expect(await engine("pktgenLoad", 0, [{ data: Buffer.alloc(60) }], true)).toBe(true);
+  expect(await engine("pktgenStart", 0, 1, 0)).toBe(true);
+  host.readings.length = 0;
+  await soon(() => expect(host.readings.length).toBeGreaterThan(0));
+  expect(host.readings[0]?.pktgen?.running).toBe(true);
 });

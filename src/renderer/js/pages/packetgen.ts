@@ -7,15 +7,20 @@
  *   records, saved: the rows and settings; the same as text, for storage, clipboard and files
  *   state: how they change, are kept for the next start, undone and redone
  *   timing, gaps: what frames and gaps cost the engine; the gaps of a capture
- *   run, report: the unit is loaded, started and watched; the page in a report
- *   listcard (`createListCard(page, loaders)`): the GENERATOR LIST card
+ *   run, descriptors, pps: the unit is loaded, started and watched, also for runs on the second
+ *   listcard: the GENERATOR LIST card, with what stands in it
  *     table, cellmenu: the rows on the screen, and the menus on them
- *     rows, clipboard: what is done to rows; rows as the clipboard has them
- *   viewlink (`createViewCard(page)`): the selected rows in PACKET VIEW, its edits in the list
- *   keys (`createPageKeys(page, list, view)`): undo, copy and paste from anywhere
- *   shaping, profile (`createShapingCard(page)`): the load's shape, and as the unit takes it
- *   summary (`createSummary(page)`): what will be on the wire
- *   loaders (`createLoaders(page)`), framepicker, setpicker: lists from files, Wireshark and sets
+ *     rows, edits, clipboard: what is done to whole rows and to their cells; rows on the clipboard
+ *     sending, addpacket: the line of settings under the table; ready-made frames one by one
+ *   viewlink: the selected rows in PACKET VIEW, its edits in the list
+ *   keys: undo, copy and paste from anywhere
+ *   loaders, framepicker, setpicker, configfile: lists from files, Wireshark and ready-made sets
+ *   shaping, shapebar, shapes: the TRAFFIC SHAPING card and what its boxes may hold
+ *     profile, profilesender: the same as the unit takes it, and on its way there
+ *   statusbar, summary: the foot, with what will be on the wire
+ *     outgoing, prediction: the frames that leave by each port; what a second of them can hold
+ *   report: the page in a report
+ *   firmwarecard, fit: the page without a generator; how high the list wants to be
  *
  * Beside the page, and without a word of it: `frameedit`, `fieldcols`, `headers` and `payloadlayers`
  * change frames, `packetview` shows them, `genplan` draws what a load looks like over time.

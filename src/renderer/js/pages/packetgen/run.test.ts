@@ -74,7 +74,7 @@ it("starts nothing without a frame to send", async () => {
   expect(await engine.start()).toBe("Load frames from a capture file first.");
   state.change({ frames: [row(60, { enabled: false })] });
   expect(await engine.start()).toBe("No frame is ticked to be sent.");
-  expect(calls).toEqual(["featuresGet"]);
+  expect(new Set(calls)).toEqual(new Set(["featuresGet"]));
 });
 
 it("a start waits for the load that is under way, and then gives the list as it stands", async () => {

@@ -28,13 +28,12 @@ export function createEngine(
   let loads: Promise<unknown> = Promise.resolve();
   let starting: Promise<string | null> | null = null;
   let asking: Promise<boolean> | null = null;
-  let modeKnown = false;
 
   async function readMode(): Promise<void> {
     const features = await kelvane.featuresGet(id);
-    if (!features) return;
-    modeKnown = true;
-    state.change({ inline: features.InlineMode === 1 || features.Loopback === 1 });
+    if (features) {
+      state.change({ inline: features.InlineMode === 1 || features.Loopback === 1 });
+    }
   }
 
   /** The whole list as it stands: the host writes no more of it than the unit lacks. */
@@ -61,7 +60,7 @@ export function createEngine(
   }
 
   async function start(): Promise<string | null> {
-    if (!modeKnown) await readMode();
+    await readMode(); // it may have been changed on another page just now
     const { inline, frames } = state.now;
     if (inline) return t(SPAN_ONLY);
     if (frames.length === 0) return t("Load frames from a capture file first.");
