@@ -3,18 +3,23 @@
 import { t } from "../i18n.ts";
 import { facts } from "../report.ts";
 import { shortfalls } from "../requires.ts";
-import type { Page, PageContext, PageSignal } from "../types.ts";
+import { createSelfTest } from "../selftest.ts";
+import type { Page, PageContext } from "../types.ts";
 import { card, cardTitle, el, setText } from "../ui.ts";
 import { identityFacts } from "./device/identity.ts";
 import { createInformation } from "./device/information.ts";
 import { followUpdates, forgetUpdate, type Update, updateOf } from "./device/updates.ts";
+
+/** For now only `kelvane-cmd` runs it. */
+const SHOW_SELFTEST: boolean = false;
 
 export function createDevice(context: PageContext): Page {
   const information = createInformation(context);
   const behind = el("div", { class: "behind" });
   const required = card(cardTitle("Update required"), behind);
   required.hidden = true;
-  const signal: PageSignal = { busy: false, alert: false, good: false };
+  const selfTest = createSelfTest(context);
+  const { signal } = selfTest;
   let told: Update | null = null;
 
   const draw = () => {
@@ -37,7 +42,7 @@ export function createDevice(context: PageContext): Page {
 
   return {
     title: "Device",
-    root: el("div", { class: "page" }, required, information.root),
+    root: el("div", { class: "page" }, required, information.root, SHOW_SELFTEST && selfTest.root),
     mount() {
       followUpdates(draw);
       draw();
@@ -61,7 +66,9 @@ export function createDevice(context: PageContext): Page {
     },
     report() {
       const device = context.device();
-      return device && [facts(t("Device information"), identityFacts(device))];
+      return (
+        device && [facts(t("Device information"), identityFacts(device)), ...selfTest.report()]
+      );
     },
   };
 }
