@@ -7,7 +7,7 @@ import { answered, counted, readCounters, settledCounters } from "./counters.ts"
 import type { SelfTest } from "./engine.ts";
 import { DATAPATH_MBPS, loadFrames, startSending } from "./generator.ts";
 import { atSpeed } from "./speed.ts";
-import { ARMED_MS, drain, NO_LOOPBACK, whileCapturing } from "./stream.ts";
+import { ARMED_MS, arm, drain, NO_LOOPBACK, whileCapturing } from "./stream.ts";
 import { TestRun } from "./testrun.ts";
 import { num } from "./text.ts";
 
@@ -83,9 +83,10 @@ const MIN_CYCLES = 200;
 const MIN_CORE = 0.9;
 
 async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
+  const unrecorded = new TestRun();
   const divisor = DATAPATH_MBPS / target;
   const load = { setId: "standard", alternate: true, divisor };
-  const loaded = loadFrames(test, new TestRun(), load);
+  const loaded = loadFrames(test, unrecorded, load);
   if (!loaded) return null;
   const { templates, tag } = loaded;
   const cycleBits = templates.reduce((sum, { length }) => sum + (length + 4) * 8, 0);
@@ -96,7 +97,7 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
   // Which frame is missing does not matter here, and the comparison would take its time.
   const check = new PcapngCheck([], { bare: true, tag });
   await whileCapturing(test, async () => {
-    await test.capOp.memStart();
+    await arm(test, unrecorded);
     await sleep(ARMED_MS);
     startSending(test, requested, divisor);
     await drain(test, check, { maxMs: 40_000, quietReads: 60, askEvery: 20 });

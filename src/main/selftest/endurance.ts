@@ -9,7 +9,7 @@ import { loadFrames, startSending } from "./generator.ts";
 import { reportRails, type Supply } from "./rails.ts";
 import { bothLocked, errorsSince, readPcs } from "./receivers.ts";
 import { atSpeed } from "./speed.ts";
-import { ARMED_MS, drain, NO_LOOPBACK, readStream, whileCapturing } from "./stream.ts";
+import { ARMED_MS, arm, drain, NO_LOOPBACK, readStream, whileCapturing } from "./stream.ts";
 import type { TestRun } from "./testrun.ts";
 import { mb, num } from "./text.ts";
 
@@ -95,7 +95,7 @@ async function sendFor(test: SelfTest, r: TestRun, check: PcapngCheck, minutes: 
   };
 
   const elapsed = await whileCapturing(test, async () => {
-    r.check("the capture arms", await test.capOp.memStart());
+    await arm(test, r);
     await sleep(ARMED_MS);
     const start = performance.now();
     const end = start + minutes * MINUTE_MS;

@@ -8,8 +8,8 @@ import { answered, counted, readCounters, settledCounters } from "./counters.ts"
 import type { SelfTest } from "./engine.ts";
 import { loadRows, routeRows, startSending } from "./generator.ts";
 import { atSpeed } from "./speed.ts";
-import { ARMED_MS, drain, NO_LOOPBACK, whileCapturing } from "./stream.ts";
-import type { TestRun } from "./testrun.ts";
+import { ARMED_MS, arm, drain, NO_LOOPBACK, whileCapturing } from "./stream.ts";
+import { TestRun } from "./testrun.ts";
 
 const SIZES = [1518, 2048, 3000, 4096, 6000, 9018, 10240];
 const ETHERNET_MAXIMUM = 1518;
@@ -53,7 +53,7 @@ async function tryFrame(
   const before = answered(readCounters(test));
   const check = new PcapngCheck([], { bare: true, tag });
   const { stalledAt, status } = await whileCapturing(test, async () => {
-    await test.capOp.memStart();
+    await arm(test, new TestRun());
     await sleep(ARMED_MS);
     startSending(test, COUNT, DIVISOR);
     const { stalledAt } = await drain(test, check, { maxMs: 12_000, quietReads: 8 });

@@ -4,6 +4,7 @@ import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promi
 import * as device from "../device/index.ts";
 import type { PcapngCheck } from "../pcapngcheck.ts";
 import type { SelfTest } from "./engine.ts";
+import type { TestRun } from "./testrun.ts";
 
 /** Why a test of traffic did not run. */
 export const NO_LOOPBACK = "no loopback between the ports";
@@ -23,6 +24,13 @@ export async function whileCapturing<Answer>(
 
 /** A capture just armed needs so long before the first frame. */
 export const ARMED_MS = 150;
+
+/** A stream that is not armed here may be another program's, whose frames are not ours to take. */
+export async function arm(test: SelfTest, r: TestRun, name = "the capture arms"): Promise<void> {
+  const isArmed = await test.capOp.memStart();
+  const why = test.entry.memRefused ?? "the unit's memory capture does not start";
+  if (!r.checkOr(name, isArmed, why)) throw new Error(why);
+}
 
 const EMPTY_WAIT_MS = 20;
 /** So often others get their turn while data flows: the sample pass, and whoever wants to stop. */

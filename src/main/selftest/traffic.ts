@@ -9,6 +9,7 @@ import { loadFrames, startSending } from "./generator.ts";
 import { atSpeed, type Speed } from "./speed.ts";
 import {
   ARMED_MS,
+  arm,
   type Drained,
   drain,
   NO_LOOPBACK,
@@ -131,9 +132,9 @@ function sendAndCapture(
     if (armLate) {
       send();
       await sleep(FLOWING_MS);
-      r.check("the capture arms while traffic flows", await test.capOp.memStart());
+      await arm(test, r, "the capture arms while traffic flows");
     } else {
-      r.check("the capture arms", await test.capOp.memStart());
+      await arm(test, r);
       await sleep(ARMED_MS);
       send();
     }
