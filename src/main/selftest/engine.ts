@@ -50,8 +50,6 @@ export class SelfTest {
 
   cancelled = false;
 
-  /** The speed that the unit was last confirmed at. */
-  speed?: Speed;
   /** Both ports were found up, facing each other. */
   loopback = false;
   /** The port mode that the run took the unit out of. */

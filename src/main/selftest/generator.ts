@@ -9,10 +9,10 @@ import type { TestRun } from "./testrun.ts";
 export const DATAPATH_MBPS = 10_000;
 /** What the capture path carries with ease: a frame lost at this rate is a fault. */
 const SAFE_MBPS = 100;
-export const SAFE_DIVISOR = DATAPATH_MBPS / SAFE_MBPS;
+const SAFE_DIVISOR = DATAPATH_MBPS / SAFE_MBPS;
 
 /** The idle words after a frame, so that both together take so many times the frame's own time. */
-export const gapFor = (wireLength: number, divisor: number): number =>
+const gapFor = (wireLength: number, divisor: number): number =>
   Math.max(1, Math.ceil(wireLength / 8) * (divisor - 1));
 
 const FPGA_GENERATOR = 336;
@@ -36,7 +36,7 @@ export const routesFrames = ({ entry }: SelfTest): boolean =>
 
 const ROUTE_PER_FRAME = 4;
 
-export interface Row {
+interface Row {
   readonly data: Uint8Array;
   readonly port: 0 | 1;
 }
@@ -55,7 +55,7 @@ export function loadRows(test: SelfTest, rows: readonly Row[], divisor: number):
 export const routeRows = (test: SelfTest, [first]: readonly Row[]): boolean =>
   device.pktgenRoute(test.dev, routesFrames(test) ? ROUTE_PER_FRAME : 1 << (first?.port ?? 0));
 
-export interface Load {
+interface Load {
   readonly setId: string;
   readonly outPort?: 0 | 1;
   /** Every second frame leaves by the other port. */
@@ -64,7 +64,7 @@ export interface Load {
 }
 
 /** The cycle of frames that the generator was loaded with. */
-export interface LoadedRound {
+interface LoadedRound {
   readonly templates: readonly Buffer[];
   /** What each of them begins with, and no frame of another round. */
   readonly tag: Buffer;

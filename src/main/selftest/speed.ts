@@ -96,7 +96,6 @@ const CHANGE_MS = 1200;
 export async function ensureSpeed(test: SelfTest, sp: Speed): Promise<SpeedStep> {
   if (sp.kind === "copper") return ensureCopperSpeed(test, sp);
   if (sp.kind === "10g") return ensureCageSpeed(test, sp);
-  test.speed = sp;
   return { ok: true, why: "" };
 }
 
@@ -115,7 +114,6 @@ async function ensureCageSpeed(test: SelfTest, sp: CageSpeed): Promise<SpeedStep
   if (!isAtSpeed(modes, sp)) {
     return { ok: false, why: `the unit reads ${cageText(modes, "10G", "1G")}`, at };
   }
-  test.speed = sp;
   return { ok: true, why: "", at };
 }
 
@@ -147,7 +145,6 @@ export async function ensureCopperSpeed(
   if (!areUp(links, sp.lineMbps)) {
     return { ok: false, why: `after 15 s ${copperText(links, sp)}` };
   }
-  test.speed = sp;
   return { ok: true, why: "", at: `${sp.lineMbps} Mb/s both ports` };
 }
 

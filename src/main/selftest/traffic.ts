@@ -20,7 +20,7 @@ import type { TestRun } from "./testrun.ts";
 import { num } from "./text.ts";
 import { reportCapture, reportCounters } from "./trafficreport.ts";
 
-export interface Round {
+interface Round {
   readonly speed: Speed;
   readonly outPort?: 0 | 1;
   readonly setId?: string;
