@@ -6,7 +6,7 @@ import { layout } from "../../frameedit.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
 import { sendable, sentGap } from "./timing.ts";
 
-export type Descriptor = GeneratorParameters & { data: string };
+type Descriptor = GeneratorParameters & { data: string };
 
 export const descriptorsOf = (now: PacketGenState): Descriptor[] =>
   sendable(now.frames).map((row) => ({

@@ -19,7 +19,7 @@ const PREAMBLE_AND_FCS = 12;
 export const usToWords = (us: number): number =>
   us > 0 ? Math.round(Math.min((us * 1000) / WORD_NS, MAX_GAP_WORDS)) : 0;
 
-export const wordsToUs = (words: number): number => (words * WORD_NS) / 1000;
+const wordsToUs = (words: number): number => (words * WORD_NS) / 1000;
 
 /** Made once: the frame table writes hundreds of gaps at a time. */
 const GAP_FORMAT = new Intl.NumberFormat(OS_LOCALE, { maximumFractionDigits: 4 });
