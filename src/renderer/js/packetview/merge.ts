@@ -34,6 +34,12 @@ export interface MergedNode {
   readonly children: readonly MergedNode[];
 }
 
+/** Whether a line unfolds, found without merging what is in it. */
+export const unfolds = (node: MergedNode): boolean =>
+  node.members.length > 0
+    ? node.members.some((member) => member.node.children.length > 0)
+    : node.children.length > 0;
+
 /** The nodes of one level in one frame. */
 interface Level {
   readonly place: number;

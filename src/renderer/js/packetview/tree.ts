@@ -7,7 +7,7 @@ import type { Editing, Next } from "./editing.ts";
 import { typedNode, typeField } from "./edits.ts";
 import { openFieldEditor } from "./fieldeditor.ts";
 import { createLine, isBit, type TreeLine, typedText } from "./line.ts";
-import { DIVERGE_PATH, type MergedNode } from "./merge.ts";
+import { DIVERGE_PATH, type MergedNode, unfolds } from "./merge.ts";
 
 export interface Tree {
   readonly root: HTMLElement;
@@ -59,7 +59,7 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
 
   function drawLevel(level: readonly MergedNode[], depth: number): void {
     for (const node of level) {
-      const unfolded = node.children.length > 0 ? open.has(node.path) : null;
+      const unfolded = unfolds(node) ? open.has(node.path) : null;
       const bit = isBit(node) && !node.varies ? isSet(node) : null;
       const line = createLine(node, { depth, open: unfolded, bit }, (on) => {
         if (!setBit(node, on)) draw();
@@ -112,8 +112,9 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
     mark(line.node);
   }
 
-  function fold({ path, children }: MergedNode, on: boolean): void {
-    if (children.length === 0 || open.has(path) !== on) return;
+  function fold(node: MergedNode, on: boolean): void {
+    const { path } = node;
+    if (!unfolds(node) || open.has(path) !== on) return;
     if (on) open.delete(path);
     else open.add(path);
     draw();
