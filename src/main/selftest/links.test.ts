@@ -1,0 +1,118 @@
+import { beforeAll, expect, it } from "vitest";
+import { simFail, simSet, useScenario } from "../../../sim/control.ts";
+import { handleOf } from "../../../sim/testing.ts";
+import { until } from "../../../test/until.ts";
+import { ddHandleOf } from "../../core/memcapture.ts";
+import * as capture from "../capture.ts";
+import { memoryCapture } from "../devicehost/capops.ts";
+import { SelfTest } from "./engine.ts";
+import { quietWire } from "./phygenerator.ts";
+import { waitLink } from "./speed.ts";
+import { entryOf, faultsOf, runOn } from "./testing.ts";
+import { TestRun } from "./testrun.ts";
+
+interface Case {
+  readonly like: "loop" | "cu" | "tap";
+  readonly keys?: Record<string, string | number>;
+  /** What is wrong with the unit beside. */
+  readonly spoil?: (name: string) => void;
+  readonly only: string;
+  /** What the last test comes to, or why it did not run. */
+  readonly result: string;
+  readonly faults: readonly string[];
+}
+
+/** By the name of a unit of its own. */
+const CASES: Readonly<Record<string, Case>> = {
+  sound: {
+    like: "cu",
+    only: "loopback,link@100M,link-forced@10M,phy-traffic@100M,phy-capture",
+    result: expect.stringMatching(/^3 captures, worst \d+ Mb\/s$/),
+    faults: [],
+  },
+  uncabled: {
+    like: "loop",
+    keys: { "wire.a": "none" },
+    only: "loopback",
+    result: "no cable between the ports",
+    faults: ["both ports are up: the self test needs a patch cable between port A and port B"],
+  },
+  inline: {
+    like: "loop",
+    spoil(name) {
+      const features = capture.featuresGet(handleOf(name));
+      if (features) capture.featuresSet(handleOf(name), { ...features, InlineMode: 1 });
+      simFail(name, "SetDeviceFeatures", -1, 1);
+    },
+    only: "loopback",
+    result: "Inline mode is on",
+    faults: [
+      "both ports are up: Inline mode is on: turn it off on the Ports page - the ports cannot see each other in it",
+    ],
+  },
+  refusing: {
+    like: "cu",
+    spoil: (name) => simFail(name, "SetDevicePortsSpeed", -1, 1),
+    only: "link@100M",
+    result: "the link did not come back",
+    faults: [
+      "the PHY accepts the advertised speed: ",
+      "both ports link at 100 Mb/s: the link reads A 1000, B 1000 - wanted 100",
+    ],
+  },
+  searching: {
+    like: "tap",
+    keys: { gnss: "search" },
+    only: "gps",
+    result: expect.stringMatching(/^the receiver sees \d+ satellites but has no fix yet/),
+    faults: [],
+  },
+};
+const CIRCLING = "circling";
+
+beforeAll(async () => {
+  const add = Object.entries(CASES).map(([name, { like }]) => [name, like]);
+  const units = Object.entries(CASES).map(([name, { like, keys }]) => [
+    name,
+    like === "tap" ? keys : { "wire.a": `${name}.b`, ...keys },
+  ]);
+  useScenario({
+    unplug: ["tap", "gen", "loop", "cu", "spe"],
+    add: { ...Object.fromEntries(add), [CIRCLING]: "cu" },
+    units: { ...Object.fromEntries(units), [CIRCLING]: { "wire.a": `${CIRCLING}.b` } },
+  });
+  await until(() => capture.deviceIds().length === add.length + 1);
+  for (const [name, { spoil }] of Object.entries(CASES)) spoil?.(name);
+});
+
+it.concurrent.each(Object.entries(CASES))(
+  "%s",
+  async (name, { only, result, faults }) => {
+    const { tests } = await runOn(name, { only: only.split(",") });
+    const last = tests.at(-1);
+    expect(last?.skipped ?? last?.result).toEqual(result);
+    expect(tests.flatMap(faultsOf)).toEqual(faults);
+  },
+  60_000,
+);
+
+it.concurrent("frames that go round between the ports are gone before a round", async () => {
+  const entry = entryOf(CIRCLING);
+  const log: unknown[] = [];
+  const test = new SelfTest(entry, memoryCapture(entry), (message) => log.push(message), {});
+  const r = new TestRun();
+  await waitLink(test);
+  simSet(CIRCLING, "traffic.a", "circle");
+  const advertised = capture.portsSpeed(test.id);
+  expect(await quietWire(test, r, (await ddHandleOf(entry)) ?? -1)).toBe(true);
+  expect(log).toEqual([
+    {
+      phase: "log",
+      line: expect.stringMatching(
+        /^the wire is not idle: 8\d{4} frames\/s with nothing generating/,
+      ),
+    },
+  ]);
+  expect(r.checks).toMatchObject([{ name: "the wire is idle before the run", ok: true }]);
+  expect(capture.portsSpeed(test.id)).toEqual(advertised);
+});
