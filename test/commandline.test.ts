@@ -261,6 +261,31 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
   ]);
 });
 
+test.concurrent("a unit has its settings back when its self test is broken off", async () => {
+  const breakOff = async (end: "SIGINT" | "SIGHUP" | "closed pipe") => {
+    const units = freshUnits();
+    await tool("features set --inline on --slicing 100 -d 2", units);
+    const before = await tool("features show -d 2", units);
+    const args = ["selftest", "-d", "2"];
+    const begun = "Identity and firmware";
+    const closeAfter = end === "closed pipe" ? begun : undefined;
+    const { child, ended } = start("kelvane-cmd.cjs", args, units, closeAfter);
+    if (end !== "closed pipe") {
+      child.stdout.on("data", (text: string) => text.includes(begun) && child.kill(end));
+    }
+    const { code, output, errors } = await ended;
+    expect(await tool("features show -d 2", units)).toEqual(before);
+    const again = await tool("selftest -d 2 --only identity", units);
+    expect(again).toMatchObject({ code: 0, output: expect.stringContaining("PASSED - 1 passed") });
+    return { code, errors, verdict: /PASSED|FAILED/.test(output) };
+  };
+  const errors = "stopping: the unit gets its settings back\nthe self test was interrupted\n";
+  const ends = ["SIGINT", "SIGHUP", "closed pipe"] as const;
+  for (const ended of await Promise.all(ends.map(breakOff))) {
+    expect(ended).toEqual({ code: 1, errors, verdict: false });
+  }
+});
+
 test.concurrent("a generator takes orders, and is idle when its caller is gone", async () => {
   const serve = async (
     orders: string,
