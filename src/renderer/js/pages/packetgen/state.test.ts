@@ -123,7 +123,6 @@ it("a list that the storage has no room for leaves no older one behind, and is t
     0,
     "This list cannot be kept for the next start.",
   ]);
-  state.change({ message: "" });
   state.change({ frames: [row(9001)] });
   expect([state.now.message, state.undo(), sizes(state)]).toEqual(["", true, []]);
 });

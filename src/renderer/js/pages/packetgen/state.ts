@@ -114,7 +114,8 @@ export function createState(context: PageContext): StateStore {
     const rows = changes.frames?.length ?? 0;
     const sel = new Set(to.sel.filter((place) => place < rows));
     const first = sel.size > 0 ? Math.min(...sel) : -1;
-    take({ ...changes, sel, anchor: first, cursor: first, fileLabel: to.label });
+    const selection = { sel, anchor: first, cursor: first };
+    take({ ...changes, ...selection, fileLabel: to.label, message: "" });
     store();
     return true;
   }
@@ -128,9 +129,12 @@ export function createState(context: PageContext): StateStore {
       const names = Object.keys(changes) as (keyof PacketGenState)[];
       const changed = names.filter((name) => changes[name] !== now[name]);
       if (changed.length === 0) return;
+      if (!changed.some((name) => KEPT.has(name))) {
+        take(changes);
+        return;
+      }
       const before = snapshot();
-      take(changes);
-      if (!changed.some((name) => KEPT.has(name))) return;
+      take({ message: "", ...changes }); // the last action is no longer that one
       store();
       if (cfg !== before.cfg) pending ??= { ...before, tag: tag ?? null };
     },
