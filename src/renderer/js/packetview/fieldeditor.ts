@@ -42,6 +42,7 @@ export function openFieldEditor(
     onclick: () => {
       setHex(!hex);
       box.value = (number && rebase(number, len, box.value, hex)) ?? box.value;
+      box.select();
     },
   });
   let hex = false;
