@@ -18,6 +18,8 @@ async function selfTest({ opts, say }: Call): Promise<Answer> {
     if (message.phase === "plan") {
       for (const { id, name } of message.tests) names.set(id, name);
       say(`${unitLine(unit)}: ${message.tests.length} rounds`);
+    } else if (message.phase === "log") {
+      if (message.warning) console.error(message.line);
     } else if (message.phase === "done") {
       done = message;
     } else if (message.phase === "test" && message.state !== "running") {

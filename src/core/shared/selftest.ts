@@ -52,6 +52,6 @@ export type SelfTestMessage =
   | { readonly phase: "plan"; readonly tests: readonly { id: string; name: string }[] }
   | { readonly phase: "test"; readonly id: string; readonly state: "running" }
   | TestEnd
-  | { readonly phase: "log"; readonly line: string }
+  | { readonly phase: "log"; readonly line: string; readonly warning?: true }
   | { readonly phase: "progress"; readonly id: string; readonly text: string }
   | RunEnd;

@@ -87,12 +87,22 @@ export class SelfTest {
     return this.entry.device.id;
   }
 
+  /** The library's list can be empty for a moment, and one question can fail. */
+  get isGone(): boolean {
+    return !capture.deviceIds().includes(this.id) && capture.versions(this.id) === null;
+  }
+
   get topSpeed(): Speed {
     return this.speeds[0];
   }
 
   log(line: string): void {
     this.emit({ phase: "log", line });
+  }
+
+  /** For what the user has to know though every test may pass. */
+  warn(line: string): void {
+    this.emit({ phase: "log", line, warning: true });
   }
 
   /** For loops that must not give way. */
@@ -120,6 +130,7 @@ export class SelfTest {
         failures.push(`could not restore ${what}: ${messageOf(failure)}`);
       }
     }
-    for (const line of failures) this.log(line);
+    // A unit that left the bus has lost its settings of the moment anyway.
+    if (!this.isGone) for (const line of failures) this.warn(line);
   }
 }

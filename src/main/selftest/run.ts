@@ -3,7 +3,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Verdict } from "../../core/shared/selftest.ts";
-import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import { Cancelled, type SelfTest } from "./engine.ts";
@@ -27,7 +26,6 @@ export async function run(test: SelfTest): Promise<void> {
     let previous: PlannedTest | null = null;
     for (const planned of plan) {
       test.checkCancelled();
-      if (isGone(test)) throw new Error("the device went away");
       counts[await runTest(test, planned, previous)]++;
       previous = planned;
     }
@@ -41,10 +39,6 @@ export async function run(test: SelfTest): Promise<void> {
   const restoredTo = speedsOf(test);
   test.emit({ phase: "done", ...counts, ms, cancelled: test.cancelled, restoredTo });
 }
-
-/** The library's list can be empty for a moment, and one question can fail. */
-const isGone = ({ dev, id }: SelfTest): boolean =>
-  !capture.deviceIds().includes(id) && device.versions(dev) === null;
 
 /** Announces the tests, and brings the unit where the first one expects it. */
 async function prepare(test: SelfTest): Promise<PlannedTest[]> {
@@ -82,6 +76,8 @@ async function runTest(
     if (failure instanceof Cancelled) throw failure;
     error = messageOf(failure);
   }
+  // What it then found says nothing of the unit.
+  if (test.isGone) throw new Error("the device went away");
   const { checks, notes, skipped, result, failed } = r;
   const state = skipped !== null ? "skip" : error !== null || failed ? "fail" : "pass";
   const ms = Math.round(performance.now() - startedAt);

@@ -47,7 +47,7 @@ export async function neutralise(test: SelfTest): Promise<void> {
       const found = find(test, handle);
       if (found) await setAside(test, found);
     } catch (failure) {
-      test.log(`${trouble}: ${messageOf(failure)}`);
+      test.warn(`${trouble}: ${messageOf(failure)}`);
     }
   }
   for (const line of test.cleared) test.log(`set aside for the run: ${line}`);

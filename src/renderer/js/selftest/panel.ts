@@ -72,7 +72,8 @@ export function createSelfTest(context: PageContext): SelfTestPanel {
   });
   const summary = el("div", { class: "summary", role: "status" });
   const list = el("div", { class: "tests" });
-  const failure = el("div", { class: "bad selectable", role: "alert" });
+  const troubles = el("div", { class: "bad selectable", role: "alert" });
+  const tell = (trouble: string) => troubles.append(el("div", { text: trouble }));
 
   function showRunning(running: boolean): void {
     signal.busy = running;
@@ -91,7 +92,7 @@ export function createSelfTest(context: PageContext): SelfTestPanel {
     }
     log = [];
     done = null;
-    failure.replaceChildren();
+    troubles.replaceChildren();
     summary.replaceChildren();
     showRunning(true);
     const wanted = { ...options, only: only === undefined ? [] : [only] };
@@ -99,7 +100,7 @@ export function createSelfTest(context: PageContext): SelfTestPanel {
     if (started?.started) return;
     showRunning(false);
     if (!alone) list.replaceChildren();
-    failure.textContent = t("The device host did not start the test.");
+    tell("The device host did not start the test.");
   }
 
   kelvane.onSelfTest((message) => {
@@ -113,6 +114,7 @@ export function createSelfTest(context: PageContext): SelfTestPanel {
         break;
       case "log":
         log.push(message.line);
+        if (message.warning) tell(message.line);
         break;
       case "progress":
         lines.get(message.id)?.progress(message.text);
@@ -146,7 +148,7 @@ export function createSelfTest(context: PageContext): SelfTestPanel {
     if (signal.alert) signal.alertWhy = "the self test reported failures";
     signal.good = verdict === "PASSED";
     summary.replaceChildren(...summaryOf(end));
-    failure.textContent = end.error ? t(end.error) : "";
+    if (end.error) tell(end.error);
   }
 
   const outcome = (): Outcome => ({ tests: [...lines.values()], done, log });
@@ -168,7 +170,7 @@ export function createSelfTest(context: PageContext): SelfTestPanel {
     ),
     el("div", { class: "actions" }, start, stop, save, longRun, length, summary),
     list,
-    failure,
+    troubles,
   );
   root.classList.add("selftest");
   return { root, signal, reportText, report: () => reportBlocks(outcome()) };
