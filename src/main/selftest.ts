@@ -5,6 +5,7 @@
 
 import { captureRefusal } from "../core/memcapture.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../core/shared/selftest.ts";
+import { keepDetectors } from "./devicehost/detectors.ts";
 import { type MemoryCapture, SelfTest, type TestedUnit } from "./selftest/engine.ts";
 import { run } from "./selftest/run.ts";
 
@@ -40,7 +41,8 @@ export async function start(
 async function begin(test: SelfTest): Promise<void> {
   const refusal = await captureRefusal(test.entry);
   if (refusal) throw new Error(refusal);
-  await run(test);
+  // Older units turn their detectors on with each capture.
+  await keepDetectors(test.entry, () => run(test));
 }
 
 /** Whether a run was there. It ends as soon as it can, and gives the unit its settings back. */

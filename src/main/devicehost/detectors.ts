@@ -3,6 +3,7 @@
  * send their figures beside the frames.
  */
 
+import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
@@ -51,7 +52,7 @@ export function readDetectors(entry: UnitEntry, reading: Reading): void {
  * are off afterwards, whether anybody ever chose so or not.
  */
 export async function keepDetectors<Started>(
-  { device: unit, info }: UnitEntry,
+  { device: unit, info }: Pick<UnitEntry, "device"> & { info: Pick<DeviceInfo, "tenG" | "fpga"> },
   start: () => Promise<Started>,
 ): Promise<Started> {
   const fpga = info.fpga ?? 0;

@@ -48,6 +48,7 @@ const settingsOf = (id: number) => ({
   fields: capture.fieldFilterGet(id),
   pattern: capture.dpiGet(id),
   profile: capture.pktgenProfileGet(id),
+  detectors: [0, 1].map((port) => capture.microburstStatus(id, port, false)?.enabled),
 });
 
 /** Everything that would falsify a run, as a user sets it on any day. */
@@ -129,11 +130,12 @@ describe.concurrent("a unit has its settings back", () => {
   });
 
   it("for none was touched while it captures to disk", async () => {
-    const before = obstruct(handleOf("busy"));
+    obstruct(handleOf("busy"));
     const folder = mkdtempSync(join(tmpdir(), "kelvane-self-"));
     const config = { seconds: 1, size: 0, files: 1, ring: false, raw: false, microburst: false };
     const capturing = captureToDisk(simGet("busy", "mac"), folder, config);
     await until(() => capture.captureState(handleOf("busy"))?.kind === "disk");
+    const before = settingsOf(handleOf("busy"));
     const messages: SelfTestMessage[] = [];
     const run = runOn("busy", {}, (message) => messages.push(message));
     await expect(run).rejects.toThrow("this Kelvane is capturing to disk");

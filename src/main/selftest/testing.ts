@@ -1,6 +1,7 @@
 /** Shared by the self test's tests: runs on simulated units. */
 
 import { handleOf } from "../../../sim/testing.ts";
+import * as memcapture from "../../core/memcapture.ts";
 import type {
   RunEnd,
   SelfTestMessage,
@@ -8,7 +9,6 @@ import type {
   TestEnd,
 } from "../../core/shared/selftest.ts";
 import { Manager } from "../device/index.ts";
-import { memoryCapture } from "../devicehost/capops.ts";
 import { describe } from "../devicehost/describe.ts";
 import type { UnitEntry } from "../devicehost/entry.ts";
 import * as selftest from "../selftest.ts";
@@ -37,7 +37,11 @@ export async function runOn(
   const entry = entryOf(name);
   const answer = await selftest.start(
     entry,
-    memoryCapture(entry),
+    {
+      memStart: () => memcapture.memStart(entry),
+      memStop: () => memcapture.memStop(entry),
+      memRead: () => memcapture.memRead(entry),
+    },
     (message) => {
       follow(message);
       if (message.phase === "done") done = message;
