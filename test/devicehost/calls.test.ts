@@ -23,6 +23,8 @@ test("calls that fail say why", async () => {
   expect(await host.call({ kind: "self", id: 99, op: "stop" })).toBe(false);
   expect(await host.call({ kind: "log", id: 99, op: "clear" })).toBe(true);
   expect(await host.call({ kind: "frames", op: "what" })).toBeNull();
+  // It captures: the application would log a generator that stopped.
+  expect(await host.call({ kind: "dev", id, method: "pktgenStop", args: [0] })).toBe(false);
 });
 
 test("two programs that change a unit's features at once keep each other's setting", async () => {

@@ -14,6 +14,7 @@ import * as frames from "../frames.ts";
 import * as selftest from "../selftest.ts";
 import { deser, ser } from "../wire.ts";
 import { captureCall, memoryCapture } from "./capops.ts";
+import { hasGenerator } from "./describe.ts";
 import { benchOwns, DIAG_CALLS } from "./diag.ts";
 import { renew } from "./due.ts";
 import { type UnitEntry, units } from "./entry.ts";
@@ -108,6 +109,8 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
       "the generator is in use by the timestamp stability bench (Diagnostic page) - stop it there first",
     );
   }
+  // The capture's bitstream has nothing to stop, and would take the order all the same.
+  if (method === "pktgenStop" && !hasGenerator(entry.info)) return false;
   // The reset may cut the answer off, so the question alone counts.
   if (method === "restart") expectRestart(entry);
   const changed = RENEWS.get(method);

@@ -45,6 +45,10 @@ function fpgaKindOf(found: device.Device, fpga = 0): "capture" | "generator" {
   return kind === FPGA_KIND_GENERATOR ? "generator" : "capture";
 }
 
+/** Before there were two kinds, the one bitstream did both. */
+export const hasGenerator = ({ fpga, fpgaKind }: DeviceInfo): boolean =>
+  fpgaKind === "generator" || (fpga ?? 0) < FPGA_KINDS;
+
 /** The first bitstream whose captures can carry the microburst records. */
 const FPGA_CAPTURE_MB = 480;
 
