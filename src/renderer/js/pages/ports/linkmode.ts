@@ -1,0 +1,145 @@
+/** How the unit sits in its link: as two taps or in line, and at which rates. */
+
+import type { Reading } from "../../../../core/shared/reading.ts";
+import type { DeviceFeatures, SfpModule } from "../../../../core/shared/unitrecords.ts";
+import { createFeatureForm } from "../../featureform.ts";
+import { featureCalls } from "../../features.ts";
+import { t } from "../../i18n.ts";
+import { putInline, stopGenerators } from "../../inlinemode.ts";
+import { type FactsBlock, facts } from "../../report/blocks.ts";
+import type { PageContext, PageSignal } from "../../types.ts";
+import { card, cardTitle, el, saveButton, subtitle, switchLine } from "../../ui.ts";
+import { createChanges } from "./changes.ts";
+import { createSpeeds } from "./speeds.ts";
+import { endTunnels } from "./tunnels.ts";
+
+/** These units are not offered a loopback; one that was set elsewhere is reported. */
+const SHOW_LOOPBACK = false;
+
+export function createLinkMode(
+  context: PageContext,
+  signal: PageSignal,
+  module: (port: number) => SfpModule | null,
+) {
+  const id = context.deviceId();
+  const device = context.device();
+  const calls = featureCalls(id);
+  /** The unit saves the rates with its features, whose record does not hold them. */
+  let rateUnsaved = false;
+
+  const span = switchLine(
+    "SPAN mode",
+    "Treat the two ports as independent taps instead of one inline link.",
+    false,
+    (on) => change(on ? putSpan : putInline),
+  );
+  const loopback = switchLine(
+    "Loopback",
+    "Each port sends what it receives back out of the same port: A retransmits what A receives, B what B receives.",
+    false,
+    (on) => change((into) => putLoopback(into, on)),
+  );
+  const changes = createChanges(signal, settle);
+  const speeds = createSpeeds({
+    context,
+    changes,
+    module,
+    picked() {
+      rateUnsaved = true;
+      save.dirty(true);
+    },
+  });
+  const save = saveButton("Save to device", () => changes.make(form.keep));
+  const form = createFeatureForm(
+    device,
+    {
+      ...calls,
+      async save() {
+        const kept = await calls.save();
+        if (kept) rateUnsaved = false;
+        return kept;
+      },
+    },
+    {
+      owned: ["InlineMode", "Loopback"],
+      show: draw,
+      light: (unsaved) => save.dirty(unsaved || rateUnsaved),
+      answered() {}, // what is refused, the changes tell
+    },
+  );
+
+  function change(put: (into: DeviceFeatures) => void): void {
+    void changes.make(async () => {
+      const rates = speeds.rates();
+      if (!(await form.change(put))) return false;
+      if (form.applied()?.InlineMode === 1) {
+        await endTunnels(id, device?.mac);
+        await stopGenerators(id);
+      }
+      const restored = await speeds.restore(rates);
+      context.shapeChanged();
+      return restored;
+    });
+  }
+
+  /** What the unit applies; while a change is under way, what the user wants of it. */
+  function draw(): void {
+    const told = form.applied();
+    span.input.disabled = !told;
+    loopback.input.disabled = told?.InlineMode !== 0;
+    if (!told || changes.underWay()) return;
+    span.input.checked = told.InlineMode === 0;
+    loopback.input.checked = told.Loopback === 1;
+  }
+  draw();
+
+  function settle(): void {
+    draw();
+    speeds.settle();
+  }
+
+  const root = card(
+    cardTitle("LINK MODE"),
+    subtitle("Any change on this page takes effect on the network link immediately."),
+    span.row,
+    SHOW_LOOPBACK && loopback.row,
+    speeds.rows,
+    subtitle("A rate takes effect at once; Save keeps it across a power cycle."),
+    el("div", { class: "actions" }, save, changes.line),
+  );
+
+  return {
+    root,
+    load: form.load,
+    learn: speeds.take,
+    settle: speeds.settle,
+
+    /** The mode may be changed elsewhere. */
+    withReading({ inline }: Reading): void {
+      if (!root.isConnected || changes.underWay()) return;
+      speeds.settle();
+      const told = form.applied();
+      const differs = inline !== undefined && inline !== (told?.InlineMode === 1);
+      if (!told || differs) void form.load();
+    },
+
+    report(): FactsBlock | null {
+      const told = form.applied();
+      if (!told) return null;
+      const onOff = (value: number) => t(value === 1 ? "on" : "off");
+      return facts(t("Mode"), [
+        [t("Inline"), onOff(told.InlineMode)],
+        [t("Loopback"), onOff(told.Loopback)],
+        ...speeds.facts(),
+      ]);
+    },
+  };
+}
+
+const putSpan = (into: DeviceFeatures) => {
+  into.InlineMode = 0;
+};
+
+const putLoopback = (into: DeviceFeatures, on: boolean) => {
+  into.Loopback = on ? 1 : 0;
+};

@@ -1,0 +1,65 @@
+/**
+ * Which rate was chosen for a cage, held against the rate it runs at and the module in it. The unit
+ * knows rates alone: "auto" means that the window sets the cage to its module's.
+ */
+
+import type { SfpModule } from "../../../../core/shared/unitrecords.ts";
+
+export type Rate = "10g" | "1g";
+export type Choice = "auto" | Rate;
+
+export interface PortChoice {
+  /** Null until it was picked, remembered, or told from the unit. */
+  readonly choice: Choice | null;
+  /** Picked on this page: no rate that was set elsewhere changes it. */
+  readonly picked: boolean;
+  /** The module that "auto" has set the cage to; what is set elsewhere later then stays. */
+  readonly followed: string | null;
+}
+
+export interface Reconciled {
+  readonly port: PortChoice;
+  /** What the cage has to be set to. */
+  readonly set: Rate | null;
+}
+
+/** Null for an empty cage, and for a module that does not tell. */
+function rateOf({ present, nominalRateMbps }: SfpModule): Rate | null {
+  if (!present || nominalRateMbps === 0) return null;
+  return nominalRateMbps < 5000 ? "1g" : "10g";
+}
+
+/** The module is null while the cage has not been read. */
+export function reconcile(port: PortChoice, rate: Rate, module: SfpModule | null): Reconciled {
+  const asItIs = { port, set: null };
+  const { choice, picked, followed } = port;
+  if (choice === "10g" || choice === "1g") {
+    return picked || choice === rate ? asItIs : { port: { ...port, choice: rate }, set: null };
+  }
+  if (!module) return asItIs;
+  const wanted = rateOf(module);
+  const seated = wanted && `${module.vendor} ${module.partNumber} ${module.serial}`;
+  if (choice === null) {
+    if (!wanted) return asItIs;
+    return {
+      port: { ...port, choice: wanted === rate ? "auto" : rate, followed: seated },
+      set: null,
+    };
+  }
+  if (seated === followed) return asItIs;
+  return { port: { ...port, followed: seated }, set: wanted === rate ? null : wanted };
+}
+
+const isChoice = (value: unknown): value is Choice =>
+  value === "auto" || value === "10g" || value === "1g";
+
+/** The choices of ports A and B as they were stored; null for one that was not. */
+export function readChoices(text: string | null): readonly (Choice | null)[] {
+  try {
+    const stored: unknown = JSON.parse(text ?? "null");
+    const choices = Array.isArray(stored) ? stored : [];
+    return [0, 1].map((port) => (isChoice(choices[port]) ? choices[port] : null));
+  } catch {
+    return [null, null]; // not a text of ours
+  }
+}

@@ -1,0 +1,132 @@
+/** The rates of the two cages: what each runs at, and what was chosen for it. */
+
+import type { Reading } from "../../../../core/shared/reading.ts";
+import type { SfpModule } from "../../../../core/shared/unitrecords.ts";
+import { t } from "../../i18n.ts";
+import { readStored, writeStored } from "../../storage.ts";
+import type { PageContext } from "../../types.ts";
+import { el, frow, type Option, select, setText } from "../../ui.ts";
+import type { Changes } from "./changes.ts";
+import { type Choice, type PortChoice, type Rate, readChoices, reconcile } from "./speedchoice.ts";
+
+const CHOICES: readonly Option[] = [
+  ["auto", "Automatic (from SFP module)"],
+  ["10g", "10 Gb/s (10GBASE-R)"],
+  ["1g", "1 Gb/s (1000BASE-X)"],
+];
+
+const RATE_TEXT: Readonly<Record<Rate, string>> = { "10g": "10 Gb/s", "1g": "1 Gb/s" };
+
+export interface SpeedsOptions {
+  readonly context: PageContext;
+  readonly changes: Changes;
+  module(port: number): SfpModule | null;
+  /** The user chose a rate, and the unit took it. */
+  picked(): void;
+}
+
+export function createSpeeds({ context, changes, module, picked }: SpeedsOptions) {
+  const id = context.deviceId();
+  const ports = ["Port A speed", "Port B speed"].map((label, index) => {
+    const current = el("span", { class: "muted" });
+    const list = select(CHOICES, "auto", (value) => pick(index, value as Choice));
+    return {
+      index,
+      label,
+      row: frow(label, null, [current, list]),
+      current,
+      list,
+      choice: chosen(null),
+      /** Null until the unit has told: a rate that was guessed would be written to a live link. */
+      rate: null as Rate | null,
+      up: false,
+    };
+  });
+  type Port = (typeof ports)[number];
+
+  /** The unit's address that the choices belong to. */
+  let owner: string | null = null;
+  const key = () => `kv.speed.${owner}`;
+
+  function loadChoices(): void {
+    const mac = context.device()?.mac ?? null;
+    if (mac === owner) return;
+    owner = mac;
+    const stored = readChoices(mac && readStored(key()));
+    for (const port of ports) port.choice = chosen(stored[port.index] ?? null);
+  }
+
+  function choose(port: Port, choice: PortChoice): void {
+    const isNew = choice.choice !== port.choice.choice;
+    port.choice = choice;
+    if (isNew && owner) writeStored(key(), JSON.stringify(ports.map((each) => each.choice.choice)));
+  }
+
+  async function setRate(port: Port, rate: Rate): Promise<boolean> {
+    if ((await kelvane.setSpeed(id, port.index, rate === "1g")) !== true) return false;
+    port.rate = rate;
+    return true;
+  }
+
+  function pick(index: number, choice: Choice): void {
+    const port = ports[index] as Port;
+    void changes.make(async () => {
+      if (choice !== "auto" && !(await setRate(port, choice))) return false;
+      loadChoices();
+      choose(port, { choice, picked: true, followed: null });
+      picked();
+      return true;
+    });
+  }
+
+  function draw(): void {
+    for (const { choice, list, current, rate, up } of ports) {
+      list.value = choice.choice ?? "auto";
+      const words = [t("Current:"), rate ? RATE_TEXT[rate] : "—", rate && !up && t("(link down)")];
+      setText(current, words.filter(Boolean).join(" "));
+    }
+  }
+  draw();
+
+  return {
+    rows: ports.map(({ row }) => row),
+
+    take({ speedMode, links }: Reading): void {
+      for (const port of ports) {
+        if (links) port.up = port.index === 0 ? links.a : links.b;
+        const oneGig = speedMode?.[port.index];
+        if (oneGig !== undefined && !changes.underWay()) port.rate = oneGig ? "1g" : "10g";
+      }
+    },
+
+    /** Brings the choices, the cages and what is shown together. */
+    settle(): void {
+      if (changes.underWay()) return;
+      loadChoices();
+      for (const port of ports) {
+        if (!port.rate) continue;
+        const found = reconcile(port.choice, port.rate, module(port.index));
+        choose(port, found.port);
+        const { set } = found;
+        if (set) void changes.make(() => setRate(port, set));
+      }
+      draw();
+    },
+
+    rates: () => ports.map(({ rate }) => rate),
+
+    /** The unit puts both cages back to 10 Gb/s when the ports are joined or parted. */
+    async restore(rates: readonly (Rate | null)[]): Promise<boolean> {
+      let restored = true;
+      for (const port of ports) {
+        const rate = rates[port.index];
+        if (rate && !(await setRate(port, rate))) restored = false;
+      }
+      return restored;
+    },
+
+    facts: () => ports.map(({ label, rate }) => [t(label), rate ? RATE_TEXT[rate] : "—"] as const),
+  };
+}
+
+const chosen = (choice: Choice | null): PortChoice => ({ choice, picked: false, followed: null });
