@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { KeyInput, Page } from "puppeteer-core";
 import { afterAll, afterEach, expect, it } from "vitest";
-import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { closeBrowser, openWindow, press, type TestWindow } from "./harness.ts";
 
 let open: TestWindow | undefined;
 
@@ -45,18 +45,6 @@ const texts = (on: Page, heading: number) =>
   on.$$eval(`.frames tbody td:nth-child(${heading})`, (cells) =>
     cells.map(({ textContent }) => textContent).join(),
   );
-
-/** Presses keys one after the other, such as "Shift+End", and waits for the table to show it. */
-async function press(on: Page, ...keys: string[]): Promise<void> {
-  for (const key of keys) {
-    const held = key.split("+") as KeyInput[];
-    const last = held.pop() as KeyInput;
-    for (const each of held) await on.keyboard.down(each);
-    await on.keyboard.press(last);
-    for (const each of held) await on.keyboard.up(each);
-    await on.evaluate("new Promise((done) => requestAnimationFrame(() => setTimeout(done)))");
-  }
-}
 
 async function click(on: Page, target: string, key?: KeyInput): Promise<void> {
   if (key) await on.keyboard.down(key);

@@ -6,7 +6,12 @@
 import { readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { build } from "esbuild";
-import puppeteer, { type Browser, type HTTPRequest, type Page } from "puppeteer-core";
+import puppeteer, {
+  type Browser,
+  type HTTPRequest,
+  type KeyInput,
+  type Page,
+} from "puppeteer-core";
 import { appRoot } from "../../src/core/approot.ts";
 import type {
   BridgeMethods,
@@ -189,4 +194,22 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
     },
     close: () => context.close(),
   };
+}
+
+/** Waits until the page has drawn what came last, and its cards have shared their height. */
+export const drawn = (page: Page) =>
+  page.evaluate(`new Promise((done) => {
+    requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done)));
+  })`);
+
+/** Presses keys one after the other, such as "Shift+End", each drawn before the next. */
+export async function press(page: Page, ...keys: readonly string[]): Promise<void> {
+  for (const key of keys) {
+    const held = key.split("+") as KeyInput[];
+    const last = held.pop() as KeyInput;
+    for (const each of held) await page.keyboard.down(each);
+    await page.keyboard.press(last);
+    for (const each of held) await page.keyboard.up(each);
+    await drawn(page);
+  }
 }

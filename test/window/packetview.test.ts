@@ -1,12 +1,12 @@
 /** PACKET VIEW on the generator's page, under a real pointer and keyboard. */
 
-import type { ElementHandle, KeyInput, Page } from "puppeteer-core";
+import type { ElementHandle, Page } from "puppeteer-core";
 import { afterAll, afterEach, beforeEach, describe, expect, it } from "vitest";
 import { templatesAll } from "../../src/main/frames/catalogue.ts";
 import { wrapFrame } from "../../src/main/protoframes/tunnels.ts";
 import { join, tcp, udp } from "../../src/renderer/js/dissect/testing/frames.ts";
 import { fillFrame } from "../../src/renderer/js/dissect.ts";
-import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { closeBrowser, drawn, openWindow, press, type TestWindow } from "./harness.ts";
 import { listing, unit } from "./units.ts";
 
 let w: TestWindow;
@@ -40,26 +40,9 @@ afterEach(async () => {
 });
 afterAll(closeBrowser);
 
-/** Once the window has drawn what came last, and the cards have shared their height. */
-const drawn = () =>
-  page.evaluate(`new Promise((done) => {
-    requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done)));
-  })`);
-
-/** Presses keys one after the other, such as "Shift+End". */
-async function press(...keys: readonly string[]): Promise<void> {
-  for (const key of keys) {
-    const held = key.split("+") as KeyInput[];
-    const last = held.pop() as KeyInput;
-    for (const each of held) await page.keyboard.down(each);
-    await page.keyboard.press(last);
-    for (const each of held) await page.keyboard.up(each);
-    await drawn();
-  }
-}
 async function type(text: string): Promise<void> {
   await page.keyboard.type(text);
-  await drawn();
+  await drawn(page);
 }
 
 async function select(...rows: readonly number[]): Promise<void> {
@@ -67,7 +50,7 @@ async function select(...rows: readonly number[]): Promise<void> {
   for (const row of rows)
     await page.click(`.frames tr[aria-rowindex="${row + 2}"] td:nth-child(2)`);
   await page.keyboard.up("Control");
-  await drawn();
+  await drawn(page);
 }
 
 const lines = (selector = ".text") =>
@@ -87,7 +70,7 @@ const line = async (text: string) => {
 async function click(text: string, part?: string): Promise<void> {
   const found = await line(text);
   await (part ? await found.$(part) : found)?.click();
-  await drawn();
+  await drawn(page);
 }
 const unfold = (text: string) => click(text, ".unfold");
 const message = () => page.$eval(".packetview [role=status]", (found) => found.textContent);
@@ -137,19 +120,19 @@ describe("a field", () => {
     await unfold("User Datagram");
     await doubleClick("Destination port");
     await type("0x10");
-    await press("Enter");
+    await press(page, "Enter");
     expect(await lines()).toContain("Destination port: 16");
-    await press("Enter"); // the keyboard is still on the line
+    await press(page, "Enter"); // the keyboard is still on the line
     await (await page.waitForSelector(".packet-tree .text button"))?.click();
     expect(await page.$eval(".packet-tree input", ({ value }) => value)).toBe("0x0010");
     await type("20");
-    await press("Enter");
+    await press(page, "Enter");
     expect(await lines()).toContain("Destination port: 32");
     await doubleClick("Destination port");
     await type("70000");
-    await press("Enter");
+    await press(page, "Enter");
     expect(await message()).toBe("Too large for this field: 65535 at most");
-    await press("Escape");
+    await press(page, "Escape");
     expect([await message(), (await lines()).includes("Destination port: 32")]).toEqual(["", true]);
   });
 
@@ -159,9 +142,9 @@ describe("a field", () => {
     expect(await lines()).toContain("Destination port: ≠ varies (2 values)");
     await doubleClick("Destination port");
     await type("53");
-    await press("Enter");
+    await press(page, "Enter");
     expect(await lines()).toContain("Destination port: 53 (DNS)");
-    await press("Control+z");
+    await press(page, "Control+z");
     expect(await lines()).toContain("Destination port: ≠ varies (2 values)");
   });
 
@@ -199,7 +182,7 @@ describe("bytes", () => {
     await type("f");
     await type("0");
     expect([(await row(0))[60], (await row(1))[60]]).toEqual([0x0f, 0x0f]);
-    await press("Control+z");
+    await press(page, "Control+z");
     expect([(await row(0))[60], (await row(1))[60]]).toEqual([0x5a, 0x34]);
   });
 
@@ -207,17 +190,17 @@ describe("bytes", () => {
     await open(plain);
     await select(0);
     await page.focus(".dump");
-    await press("ArrowRight", "ArrowDown", "Shift+ArrowRight", "Shift+ArrowRight");
+    await press(page, "ArrowRight", "ArrowDown", "Shift+ArrowRight", "Shift+ArrowRight");
     expect(await places("caret")).toEqual([16, 17, 18]);
-    await press("Delete");
+    await press(page, "Delete");
     expect(await message()).toBe("A frame cannot be shorter than 60 bytes");
-    await press("Insert", "Insert");
+    await press(page, "Insert", "Insert");
     expect([(await row(0)).length, await places("caret")]).toEqual([62, [16]]);
-    await press("Shift+ArrowRight", "Enter", "ArrowDown", "ArrowDown");
+    await press(page, "Shift+ArrowRight", "Enter", "ArrowDown", "ArrowDown");
     expect(await page.$eval(".menu-item.active", (item) => item.textContent)).toBe(
       "Delete 2 bytes",
     );
-    await press("Enter");
+    await press(page, "Enter");
     expect(await row(0)).toEqual(Buffer.from(plain));
   });
 });
@@ -262,7 +245,7 @@ describe("the card", () => {
     await (await page.waitForSelector(".menu-item::-p-text(VXLAN)"))?.click();
     await select(0, 1);
     answer();
-    await drawn();
+    await drawn(page);
     expect([(await row(0)).length, (await row(1)).length]).toEqual([60, 64]);
   });
 });
@@ -276,20 +259,20 @@ describe("the page's keys", () => {
     const rows = () => page.$$eval(".frames tbody tr", (found) => found.length);
     await select(0);
     await page.focus(".dump");
-    await press("Control+a");
+    await press(page, "Control+a");
     expect((await lines()).length).toBe(4); // of one frame
     await page.focus(".frames");
-    await press("Control+a", "Control+c");
+    await press(page, "Control+a", "Control+c");
     expect(await message()).toBe("2 frame(s) copied");
-    await press("Control+v");
+    await press(page, "Control+v");
     expect([await rows(), await message()]).toEqual([4, "2 frame(s) pasted"]);
     await page.focus(".sending .count");
-    await press("Control+z", "Control+v");
+    await press(page, "Control+z", "Control+v");
     expect(await rows()).toBe(4);
     await page.focus(".dump");
-    await press("Control+z");
+    await press(page, "Control+z");
     expect(await rows()).toBe(2);
-    await press("Control+Shift+z", "Control+z", "Control+y");
+    await press(page, "Control+Shift+z", "Control+z", "Control+y");
     expect(await rows()).toBe(4);
   });
 });
