@@ -99,6 +99,7 @@ export function createEditing(
     },
     show(given) {
       frames = given;
+      message.say("");
       controls.hidden = given.length === 0;
     },
     take,

@@ -143,6 +143,7 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
         if (byKey) root.focus({ preventScroll: true });
       },
     });
+    reveal(line);
   }
 
   function menuBelow({ node, text }: TreeLine): void {

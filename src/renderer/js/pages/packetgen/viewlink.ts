@@ -62,6 +62,7 @@ export function createViewCard({ context, state }: PacketGen): ViewCard {
     },
   });
   const root = foldableCard([cardTitle("PACKET VIEW"), help(HELP), view.controls], view.root);
+  root.setGrow(true);
 
   function handOver(now: PacketGenState): void {
     const { frames } = now;
