@@ -383,12 +383,6 @@ it("hands frames from Wireshark to the unit that can generate them", async () =>
   };
   await open({ code: WITH_STATE, answers: { pktgenTakeImport } });
   await w.push("onDevices", listing(unit(0), unit(1, { fpgaKind: "generator" })));
-  await w.push("onPktgenImport", {});
-  await w.page.waitForSelector(".dialog");
-  expect(await text(".dialog")).toContain("this Manager has no page for the packet generator");
-  await w.page.keyboard.press("Enter");
-
-  waiting = "second";
   await givePage(1);
   await w.push("onPktgenImport", {});
   await w.page.waitForFunction("page.asked.length === 1");
@@ -401,7 +395,7 @@ it("hands frames from Wireshark to the unit that can generate them", async () =>
 
   const generators = [0, 1].map((id) => unit(id, { fpgaKind: "generator" }));
   await w.push("onDevices", listing(...generators));
-  waiting = "third";
+  waiting = "second";
   await w.push("onPktgenImport", {});
   await w.page.waitForSelector(".dialog button.primary"); // the one on screen first
   expect(await texts(".dialog button")).toEqual([

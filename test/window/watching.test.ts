@@ -88,9 +88,9 @@ it("counts what a generator sends, and reports it from a page that was never sho
   await w.push("onSample", reading(0));
   await w.page.waitForFunction("document.body.textContent.includes('packets/s')");
   expect((await cards()).at(-1)).toMatch(
-    /^GENERATOR . 6,234,567 . packets generated — [\d.]+M packets\/s$/,
+    /^GENERATOR . 6,234,567 . packets generated — [\d.]+M packets\/s . Open Packet Generator ›$/,
   );
-  expect(await texts(".capture-button")).toEqual([]); // nothing could start it
+  expect(await texts(".capture-button")).toEqual(["Stop Generator"]);
 });
 
 it("keeps a log that grows under the pointer, filtered by its source", async () => {

@@ -158,7 +158,6 @@ function runButton() {
       const generator = device.fpgaKind === "generator";
       const running = generator ? !!engineOf(device)?.anyRunning() : capturesHere(device);
       const what = generator ? "Generator" : "Capture";
-      button.hidden = generator && !engineOf(device);
       setText(word, t(`${running ? "Stop" : "Start"} ${what}`));
       play.hidden = running;
       stop.hidden = !running;

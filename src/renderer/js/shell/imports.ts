@@ -39,13 +39,7 @@ async function importWaiting(): Promise<void> {
   const id = await findReceiver(waiting.frames.length);
   if (id === null) return;
   const page = generatorOf(id);
-  if (!page) {
-    await notice(
-      TITLE,
-      "The frames were not taken: this Manager has no page for the packet generator.",
-    );
-    return;
-  }
+  if (!page) return;
   selectDevice(id);
   showPage(page);
   await (waiting.toPacketView ? page.importToPacketView(waiting) : page.importCapture(waiting));
