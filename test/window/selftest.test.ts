@@ -17,12 +17,13 @@ async function openCard(started: { started: true } | null = { started: true }): 
     code: `import { createSelfTest } from "./selftest.ts";
       const device = ${JSON.stringify(unit(7))};
       globalThis.panel = createSelfTest({ deviceId: () => 7, device: () => device });
+      kelvane.onSelfTest(panel.follow);
       document.getElementById("body").append(panel.root);`,
     answers: { selfTestStart: () => started },
   });
 }
 
-const send = (message: SelfTestMessage, device = 7) => w.push("onSelfTest", { ...message, device });
+const send = (message: SelfTestMessage) => w.push("onSelfTest", { ...message, device: 7 });
 const signal = () => w.page.evaluate("({ ...panel.signal })");
 const textOf = (selector: string) =>
   w.page.$$eval(selector, (found) => found.map(({ textContent }) => textContent));
@@ -63,7 +64,6 @@ it("follows a run test by test, and hands out what it found", async () => {
   await send({ phase: "test", id: "link", state: "running" });
   expect(await textOf(".test .chip")).toEqual(["In progress", "Waiting"]);
   expect(await signal()).toMatchObject({ busy: true, alert: false });
-  await send(ended("link", {}), 8); // another unit's
   await send(FAILED_LINK);
   await send(ended("gps", { state: "skip", skipped: "no timing board fitted" }));
   await send(over({ fail: 1, skip: 1, restoredTo: "10 Gb/s" }));

@@ -50,8 +50,8 @@ it("shows a unit's links and its capture, whichever way it is connected", async 
   const capture = { running: true, bytesWritten: 5 * 2 ** 30 } as never;
   await w.push("onSample", reading(0, { linkClock, capture, speedMode: null }));
   expect(await cards()).toEqual([
-    "PORT A | — | link up",
-    "PORT B | — | link up",
+    "PORT A | — | link up | Open Ports ›",
+    "PORT B | — | link up | Open Ports ›",
     "CAPTURE | 5.00 GB | written to file | Open Capture ›",
   ]);
   await w.push("onSample", reading(0, { linkClock, inline: true }));

@@ -2,7 +2,7 @@
 
 import "./locale.ts";
 import { getLang, onLangChange } from "./i18n.ts";
-import { takeDevices, takeReading } from "./shell/feed.ts";
+import { takeDevices, takeReading, takeSelfTest } from "./shell/feed.ts";
 import { importFromWireshark } from "./shell/imports.ts";
 import { renderRecovery } from "./shell/recovery.ts";
 import { exportReport } from "./shell/reports.ts";
@@ -26,6 +26,7 @@ Object.assign(window, { kvReport: exportReport });
 
 kelvane.onDevices(takeDevices);
 kelvane.onSample(takeReading);
+kelvane.onSelfTest(takeSelfTest);
 kelvane.onPktgenImport(() => void importFromWireshark());
 setTimeout(importFromWireshark, IMPORT_AFTER_MS);
 

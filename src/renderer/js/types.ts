@@ -1,6 +1,6 @@
 /** What the shell and the pages agree on. */
 
-import type { ImportedFrames } from "../../core/shared/bridge.ts";
+import type { BridgePushes, ImportedFrames } from "../../core/shared/bridge.ts";
 import type { ListedDevice } from "../../core/shared/devices.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import type { ReportBlock } from "./report/blocks.ts";
@@ -44,6 +44,8 @@ export interface Page {
    * gets the newest reading again, which may be a heartbeat (`selfTest`).
    */
   onSample?(reading: Reading): void;
+  /** How a self test of the unit goes. */
+  onSelfTest?(message: BridgePushes["onSelfTest"]): void;
   onTheme?(): void;
   readonly signal?: PageSignal;
   /** Whether the unit shows this page; left out means always. */

@@ -54,6 +54,7 @@ export function createDevice(context: PageContext): Page {
       if (device) forgetUpdate(device);
     },
     signal,
+    onSelfTest: selfTest.follow,
     onSample() {
       const device = context.device();
       const update = device && updateOf(device);

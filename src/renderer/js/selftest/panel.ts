@@ -12,6 +12,8 @@ import { TestLine } from "./testline.ts";
 export interface SelfTestPanel {
   readonly root: HTMLElement;
   readonly signal: PageSignal;
+  /** Takes the news of a run on the unit. */
+  follow(message: BridgePushes["onSelfTest"]): void;
   reportText(): string;
   report(): ReportBlock[];
 }
@@ -103,10 +105,6 @@ export function createSelfTest(context: PageContext): SelfTestPanel {
     tell("The device host did not start the test.");
   }
 
-  kelvane.onSelfTest((message) => {
-    if (message.device === context.deviceId()) follow(message);
-  });
-
   function follow(message: BridgePushes["onSelfTest"]): void {
     switch (message.phase) {
       case "plan":
@@ -173,7 +171,7 @@ export function createSelfTest(context: PageContext): SelfTestPanel {
     troubles,
   );
   root.classList.add("selftest");
-  return { root, signal, reportText, report: () => reportBlocks(outcome()) };
+  return { root, signal, follow, reportText, report: () => reportBlocks(outcome()) };
 }
 
 const KINDS = { PASSED: "ok", FAILED: "bad", STOPPED: null } as const;

@@ -1,5 +1,6 @@
 /** The two streams the window lives on: the list of units, and their readings. */
 
+import type { BridgePushes } from "../../../core/shared/bridge.ts";
 import { type DeviceList, isUpdatedHere, type ListedDevice } from "../../../core/shared/devices.ts";
 import type { Reading } from "../../../core/shared/reading.ts";
 import { feedCaptureStrip } from "../capturestrip.ts";
@@ -139,6 +140,10 @@ export function takeReading(reading: Reading): void {
     if (id === shell.deviceId) followEngine();
   }
   redraw();
+}
+
+export function takeSelfTest(message: BridgePushes["onSelfTest"]): void {
+  for (const page of shell.pageCache.get(message.device)?.pages ?? []) page.onSelfTest?.(message);
 }
 
 /** One page's fault must not starve the pages after it. */
