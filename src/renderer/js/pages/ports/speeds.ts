@@ -81,7 +81,8 @@ export function createSpeeds({ context, changes, module, picked }: SpeedsOptions
 
   function draw(): void {
     for (const { choice, list, current, rate, up } of ports) {
-      list.value = choice.choice ?? "auto";
+      const shown = choice.choice ?? "auto";
+      if (list.value !== shown) list.value = shown; // the user may hold the list open
       const words = [t("Current:"), rate ? RATE_TEXT[rate] : "—", rate && !up && t("(link down)")];
       setText(current, words.filter(Boolean).join(" "));
     }
