@@ -56,13 +56,13 @@ it("shows a unit's links and its capture, whichever way it is connected", async 
   ]);
   await w.push("onSample", reading(0, { linkClock, inline: true }));
   expect(await cards()).toEqual([
-    "LINK | 10 Gb/s | link up 2m 5s — last down 9.5s",
+    "LINK | 10 Gb/s | link up 2m 5s — last down 9.5s | Open Ports ›",
     "CAPTURE | 5.00 GB | written to file | Open Capture ›", // no news is no end
   ]);
   await w.push("onSample", reading(0, { links: null, capture: null }));
   expect((await cards()).at(-1)).toContain("not capturing");
   await w.page.click(".dashboard .link:not([hidden])");
-  expect(await texts(".rail-item.active")).toEqual(["Capture"]);
+  expect(await texts(".rail-item.active")).toEqual(["Ports"]);
 });
 
 it("counts what a generator sends, and reports it from a page that was never shown", async () => {
