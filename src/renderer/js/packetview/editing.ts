@@ -4,7 +4,7 @@ import { fixChecksums } from "../dissect.ts";
 import { t } from "../i18n.ts";
 import { readStored, writeStored } from "../storage.ts";
 import { el, type MessageLine, messageLine, setTip, switchInput, toggle } from "../ui.ts";
-import type { Edit } from "./edits.ts";
+import type { Edit, Next } from "./edits.ts";
 import { howOf, type ShownFrame } from "./frames.ts";
 
 /** `hex` is one typed digit: for the user, a run of them is one edit. */
@@ -15,9 +15,6 @@ export interface EditedFrame {
   readonly i: number;
   readonly bytes: Uint8Array;
 }
-
-/** What the user wants to see of an edit: paths of a field to type, and of a layer to open. */
-export type Next = Pick<Edit, "focus" | "open">;
 
 export interface Editing {
   /** Replaced by each edit and by each show: who waited for something sees by that what is new. */
@@ -72,15 +69,13 @@ export function createEditing(
     return true;
   }
 
-  const fixAll = () =>
-    take(
-      {
-        changes: frames.map((frame, place) => ({
-          ...{ place, data: fixChecksums(frame.bytes, howOf(frame)) },
-        })),
-      },
-      "field",
-    );
+  function fixAll(): void {
+    const changes = frames.map((frame, place) => {
+      const data = fixChecksums(frame.bytes, howOf(frame));
+      return { place, data };
+    });
+    take({ changes }, "field");
+  }
   const controls = el(
     "div",
     { class: "packet-controls", hidden: true },

@@ -17,11 +17,14 @@ export interface FrameChange extends Partial<Omit<Retyped, "data">> {
   readonly data: Uint8Array;
 }
 
-export interface Edit {
-  readonly changes: readonly FrameChange[];
-  /** The path of a field to type, and of a layer to open, once the frames are drawn again. */
+/** Paths of what the user wants to see of an edit: a field to type, and a layer to unfold. */
+export interface Next {
   readonly focus?: string | null;
   readonly open?: string | null;
+}
+
+export interface Edit extends Next {
+  readonly changes: readonly FrameChange[];
 }
 
 /** The sentences for the codes of the operations on headers. */
@@ -97,7 +100,7 @@ export function editLayers(
   operate: (frame: ShownFrame, place: number) => LayerEdit,
 ): Edit | string {
   const changes: FrameChange[] = [];
-  let next: Pick<Edit, "focus" | "open"> = {};
+  let next: Next = {};
   for (const [place, frame] of frames.entries()) {
     const edit = operate(frame, place);
     if ("error" in edit) {

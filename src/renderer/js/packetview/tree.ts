@@ -3,8 +3,8 @@
 import { FIELD_DRAG } from "../fieldcols.ts";
 import { t } from "../i18n.ts";
 import { el } from "../ui.ts";
-import type { Editing, Next } from "./editing.ts";
-import { typedNode, typeField } from "./edits.ts";
+import type { Editing } from "./editing.ts";
+import { type Next, typedNode, typeField } from "./edits.ts";
 import { openFieldEditor } from "./fieldeditor.ts";
 import { createLine, isBit, type TreeLine, typedText } from "./line.ts";
 import { DIVERGE_PATH, type MergedNode, unfolds } from "./merge.ts";
@@ -15,8 +15,9 @@ export interface Tree {
   show(nodes: readonly MergedNode[], next: Next): void;
   /** Points at the line that holds a byte; at none for null. */
   point(place: number | null): void;
-  /** Opens the box in which a field is typed. */
-  edit(node: MergedNode): void;
+  /** Opens the box in which the field at a path is typed, or types it. */
+  edit(path: string): void;
+  type(path: string, text: string): void;
   unfoldAll(on: boolean): void;
 }
 
@@ -54,15 +55,15 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
     lines.find((line) => target instanceof Node && line.root.contains(target));
 
   const isSet = (node: MergedNode) => !node.varies && typedText(node, editing.frames) === "1";
-  const setBit = (node: MergedNode, on: boolean) =>
-    editing.take(typeField(editing.frames, node, on ? "1" : "0"), "field");
+  const type = (node: MergedNode, text: string) =>
+    editing.take(typeField(editing.frames, node, text), "field");
 
   function drawLevel(level: readonly MergedNode[], depth: number): void {
     for (const node of level) {
       const unfolded = unfolds(node) ? open.has(node.path) : null;
       const bit = isBit(node) && !node.varies ? isSet(node) : null;
       const line = createLine(node, { depth, open: unfolded, bit }, (on) => {
-        if (!setBit(node, on)) draw();
+        if (!type(node, on ? "1" : "0")) draw();
       });
       line.root.id = `${id}-${lines.length}`;
       lines.push(line);
@@ -124,19 +125,20 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
   function choose(node: MergedNode): void {
     cursor = node.path;
     if (isBit(node)) {
-      setBit(node, !isSet(node));
+      type(node, isSet(node) ? "0" : "1");
       return;
     }
     pinned = node === pinned ? null : node;
     mark(pinned);
   }
 
-  function edit(node: MergedNode): void {
-    const line = lineAt(node.path);
-    if (!line || closeEditor || !typedNode(node)) return;
-    cursor = node.path;
+  function edit(path: string): void {
+    const line = lineAt(path);
+    if (!line || closeEditor || !typedNode(line.node)) return;
+    const { node } = line;
+    cursor = path;
     closeEditor = openFieldEditor(line, editing.frames, {
-      onEnter: (text) => editing.take(typeField(editing.frames, node, text), "field"),
+      onEnter: (text) => type(node, text),
       onClose(byKey) {
         closeEditor = null;
         editing.message.say("");
@@ -168,7 +170,7 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
     " ": ({ node }) => choose(node),
     Enter(line) {
       if (isBit(line.node)) choose(line.node);
-      else if (typedNode(line.node)) edit(line.node);
+      else if (typedNode(line.node)) edit(line.node.path);
       else menuBelow(line);
     },
   };
@@ -203,7 +205,7 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
   });
   root.addEventListener("dblclick", (event) => {
     const node = lineOf(event)?.node;
-    if (node && !isBit(node) && !isOn(event, ".unfold, .toggle")) edit(node);
+    if (node && !isBit(node) && !isOn(event, ".unfold, .toggle")) edit(node.path);
   });
   root.addEventListener("contextmenu", (event) => {
     if (closeEditor) return;
@@ -244,8 +246,7 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
       for (let path = above(focus ?? ""); path !== ""; path = above(path)) open.add(path);
       if (wanted) open.add(wanted);
       draw();
-      const focused = focus && lineAt(focus);
-      if (focused) edit(focused.node);
+      if (focus) edit(focus);
       const opened = wanted && lineAt(wanted);
       if (opened) {
         pinned = opened.node;
@@ -259,6 +260,10 @@ export function createTree({ editing, onLight, openMenu }: TreeOptions): Tree {
       hover(line?.node ?? null);
     },
     edit,
+    type(path, text) {
+      const line = lineAt(path);
+      if (line) type(line.node, text);
+    },
     unfoldAll(on) {
       const unfold = (level: readonly MergedNode[]) => {
         for (const { path, children } of level) {

@@ -8,7 +8,7 @@ import { contextMenu, el, type MenuItem, setText, subtitle } from "../ui.ts";
 import { type Application, applicationsOf, type FrameTemplate } from "./applications.ts";
 import { createBytePane } from "./bytepane.ts";
 import { createEditing, type EditedFrame, type EditKind } from "./editing.ts";
-import { editLayers, typeField } from "./edits.ts";
+import { editLayers } from "./edits.ts";
 import { fieldMenu } from "./fieldmenu.ts";
 import { dissected, imageOf, noteOf, type ShownFrame, type ViewedFrame } from "./frames.ts";
 import { layerMenu } from "./layermenu.ts";
@@ -106,8 +106,9 @@ export function createPacketView(options: PacketViewOptions): PacketView {
       ? layerMenu(node, { frames, applications, operate, encapsulate })
       : fieldMenu(node, {
           frames,
-          type: (text) => editing.take(typeField(editing.frames, node, text), "field"),
-          edit: () => tree.edit(node),
+          // by the path: other frames may be shown by the time that an entry is picked
+          type: (text) => tree.type(path, text),
+          edit: () => tree.edit(path),
           copy,
           addColumn,
         });
