@@ -1,0 +1,188 @@
+/** What a scan's stages hand on: counts, then figures, then what a card shows and a link keeps. */
+
+export interface EyePoint {
+  /** Up to 65535, where the counter stops. */
+  readonly err: number;
+  /** Words that were compared, before the prescale's factor. */
+  readonly smp: number;
+}
+
+/**
+ * A swept eye: a whole grid, one row of it (a line) or one column. Points lie row by row from the
+ * highest voltage, each row from the earliest phase; those that a sweep left out are missing.
+ */
+export interface Eye {
+  readonly cols: number;
+  readonly rows: number;
+  /** The prescale: each step doubles the time a point is looked at. */
+  readonly ps: number;
+  /** Swept at 1 Gb/s; at 10 Gb/s otherwise. */
+  readonly oneGig?: boolean;
+  readonly pts: readonly (EyePoint | undefined)[];
+}
+
+/** An eye, or a band of its rows, as the unit sent it. */
+export interface EyeFrame extends Eye {
+  readonly ver: number;
+  /** The unit's own number of the pipe that swept. */
+  readonly port: number;
+  /** The place of the first row in the whole grid of `total` rows. */
+  readonly row0: number;
+  readonly total: number;
+  readonly vstep: number;
+  readonly seq: number;
+  readonly oneGig: boolean;
+  /** Where the frame ends in the bytes that it was found in. */
+  readonly end: number;
+}
+
+export type Verdict = "Critical" | "Marginal" | "Good" | "Excellent";
+
+/** Openings and offsets are shares of a bit, or of the sampler's whole voltage range. */
+export interface EyeAnalysis {
+  readonly hOpen: number;
+  readonly vOpen: number;
+  /** The error rate where the receiver reads, and the lowest one that the sweep could see there. */
+  readonly ber: number;
+  readonly floor: number;
+  readonly centreErr: number;
+  readonly verdict: Verdict;
+  /** Bits compared over the whole eye. */
+  readonly cmpBits: number;
+  readonly oneGig: boolean;
+  /** How far the clean part's middle lies behind the centre. */
+  readonly hMid: number;
+  /** From -1 to 1; above 0 when the eye reaches further down than up. */
+  readonly vAsym: number;
+  /** Milliseconds since the epoch. */
+  readonly at: number;
+}
+
+/** Both edges of a line or column, as shares of its axis; a column's left is its top. */
+export interface FlankAnalysis {
+  readonly floor: number;
+  readonly hOpen: number;
+  readonly leftUI: number;
+  readonly rightUI: number;
+  readonly sigmaL: number;
+  readonly sigmaR: number;
+  readonly cmpBits: number;
+  readonly oneGig: boolean;
+  readonly at: number;
+}
+
+/** One look of a deep scan; a whole grid has no flanks of its own. */
+export interface DeepPoint {
+  /** Along the time axis or the voltage axis. */
+  readonly ax: "h" | "v";
+  readonly floor: number;
+  readonly open: number;
+  readonly left?: number;
+  readonly right?: number;
+  readonly sl?: number;
+  readonly sr?: number;
+  readonly cmp: number;
+}
+
+/** Jitter in picoseconds, rounded as it is shown. */
+export interface JitterFit {
+  readonly rj: number;
+  readonly dj: number;
+  readonly tj: number;
+  /** Percent of a bit still open at one error in 1e12. */
+  readonly pe: number;
+  /** The least that the sweep resolves. */
+  readonly stepPs: number;
+  readonly rjFloor: number;
+  /** The figure is below that, and only an upper bound. */
+  readonly rjBound: boolean;
+  readonly djBound: boolean;
+  /** The deepest error rate that was measured. */
+  readonly floor: number;
+  /** Noise of the upper and lower edge, and what is left between them, in percent of the range. */
+  readonly sigT?: number;
+  readonly sigB?: number;
+  readonly vMargin?: number;
+}
+
+/** What the quality rule shows. */
+export interface QualityMarks {
+  readonly pe: number;
+  readonly band: number;
+  readonly floorTxt: string;
+}
+
+/** The opening over Q, as measured and as the line a + b q through it. */
+export interface BathtubPlot {
+  readonly P: readonly { readonly q: number; readonly o: number }[];
+  readonly a: number;
+  readonly b: number;
+  /** Q at one error in 1e12, and the opening left there. */
+  readonly Q12: number;
+  readonly open12: number;
+}
+
+/** A link's last deep scan, as the window keeps it. */
+export interface DeepResult extends BathtubPlot {
+  readonly text: string;
+  readonly tip: string;
+  readonly ber: string;
+  readonly fit: JitterFit;
+  readonly at: number;
+}
+
+/** The eye that a link's later scans are compared with, as the window keeps it. */
+export interface Baseline {
+  readonly hOpen: number;
+  readonly vOpen: number;
+  readonly ber: number;
+  readonly floor: number;
+  readonly at: number;
+  readonly eq?: "ref" | "adapted";
+  readonly dj?: number;
+  readonly rj?: number;
+  readonly tj?: number;
+  readonly pe?: number;
+}
+
+/** All that is known of a port's eye; each scan replaces its own part. */
+export interface PortFindings {
+  /** The last grid, and what it says. */
+  lastEye: Eye | null;
+  last: EyeAnalysis | null;
+  jitFit: JitterFit | null;
+  qual: QualityMarks | null;
+  bathtub: BathtubPlot | null;
+  /** The module's receive power in dBm, if it tells. */
+  rxNow: number | null;
+  /** Receive errors since the FPGA was loaded. */
+  pcsErr: number;
+}
+
+/** The elements of a port's card that its findings are written to. */
+export interface FindingsView {
+  readonly verdictChip: HTMLElement;
+  readonly mH: HTMLElement;
+  readonly mV: HTMLElement;
+  readonly mBer: HTMLElement;
+  readonly mData: HTMLElement;
+  readonly mBerEst: HTMLElement;
+  readonly mDJ: HTMLElement;
+  readonly mRJ: HTMLElement;
+  /** Holds the three before it. */
+  readonly deepRow: HTMLElement;
+  readonly advice: HTMLElement;
+  readonly diag: HTMLElement;
+  readonly fixes: HTMLElement;
+  readonly jitterEl: HTMLElement;
+  readonly baseLine: HTMLElement;
+  readonly baseBtn: HTMLButtonElement;
+  readonly qualSurface: HTMLCanvasElement;
+  readonly jitSurface: HTMLCanvasElement;
+}
+
+/** A port's card, as far as figures, words and drawings need it. */
+export interface InterpretedPort extends PortFindings, FindingsView {
+  /** Names the link in the window's storage: "<MAC, or else id, of the unit>.<0 or 1>". */
+  readonly link: string;
+}
