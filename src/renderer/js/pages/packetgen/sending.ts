@@ -118,7 +118,7 @@ export function createSending({ state }: Pick<PacketGen, "state">): HTMLElement 
     1,
     (port) => state.change({ route: port === "4" ? 4 : port === "2" ? 2 : 1 }),
   );
-  const memory = el("span", { class: "muted memory" });
+  const memory = el("span", { class: "memory" });
 
   function drawCount(now: PacketGenState): void {
     const perSecond = now.ppsShown && now.pps !== "off";
@@ -132,6 +132,7 @@ export function createSending({ state }: Pick<PacketGen, "state">): HTMLElement 
     const bytes = frameBytes(frames);
     const room = `${bytes.toLocaleString()} / ${BRAM_BYTES.toLocaleString()}`;
     setText(memory, bytes > 0 ? `${room} ${t("bytes")}` : "");
+    memory.classList.toggle("muted", bytes <= BRAM_BYTES);
     memory.classList.toggle("bad", bytes > BRAM_BYTES);
   }
 
