@@ -11,7 +11,7 @@ import { type Column, columnsOf } from "./table/columns.ts";
 import { createCursor, type Grid } from "./table/cursor.ts";
 import { createHeading } from "./table/heading.ts";
 import { takeKeys } from "./table/keys.ts";
-import { createLine, placeOf } from "./table/line.ts";
+import { createLine, type Line, placeOf } from "./table/line.ts";
 import { tracksOf } from "./table/widths.ts";
 
 const HINT =
@@ -55,8 +55,12 @@ export function createTable(page: PacketGen): HTMLElement {
   );
   let columns: readonly Column[] = [];
 
+  /** By their places, also those that went out of sight: they come back as quickly. */
+  const made = new Map<number, Line>();
+
   const sight = linesInSight(holder, body, (place) => {
-    const line = createLine(page, columns, place);
+    const line = made.get(place) ?? createLine(page, columns, place);
+    made.set(place, line);
     line.draw(state.now, true);
     cursor.mark(place, line.root);
     return line;
@@ -74,6 +78,7 @@ export function createTable(page: PacketGen): HTMLElement {
     columns = wanted;
     headings.replaceChildren(...columns.map((column) => createHeading(page, column)));
     if (focused) headings.cells[columns.findIndex(({ key }) => key === focused.key)]?.focus();
+    made.clear();
     sight.clear();
   }
 
