@@ -50,7 +50,7 @@ it("sets no cage to its module's rate before it knows the cage's own, and then e
     { sfpModule: (_, port) => modules[port] ?? null },
     { [`kv.speed.${unit(0).mac}`]: '["auto","auto"]' },
   );
-  await w.page.waitForSelector(".cage:not([hidden])");
+  await w.page.waitForSelector(".facts");
   await w.push("onSample", reading(0, { speedMode: null, modules: [true, false] }));
   expect(done(w)).toEqual([]);
   await w.push("onSample", reading(0, { modules: [true, false] }));

@@ -35,6 +35,8 @@ export function createFeatureForm<Settings extends object>(
 ) {
   /** As the unit last told or took them. */
   let applied: Settings | null = null;
+  /** The unit applies something that it keeps with its settings, but that is none of them. */
+  let besides = false;
   /** Counts what was changed here, so that an older answer never undoes it. */
   let edits = 0;
   let comparison = 0;
@@ -44,7 +46,7 @@ export function createFeatureForm<Settings extends object>(
     if (form) view.put?.(form);
     const mine = ++comparison;
     const differs = await differsFromSaved(unit, calls.what, form, calls.getSaved, view.owned);
-    if (mine === comparison && differs !== null) view.light(differs);
+    if (mine === comparison && differs !== null) view.light(differs || besides);
   }
 
   return {
@@ -69,6 +71,12 @@ export function createFeatureForm<Settings extends object>(
       void compare();
     },
 
+    /** The unit took something else that a Save has it keep. */
+    tookBesides(): void {
+      besides = true;
+      view.light(true);
+    },
+
     /** Writes what `put` changes. A refusal leaves everything as it was, and answers false. */
     async change(put: (into: Settings) => void): Promise<boolean> {
       edits++;
@@ -88,6 +96,7 @@ export function createFeatureForm<Settings extends object>(
       const kept = (await calls.save().catch(() => null)) === true;
       view.answered(kept);
       if (!kept) return false;
+      besides = false;
       rememberSaved(unit, calls.what, await calls.get());
       await compare();
       return true;

@@ -25,6 +25,7 @@
  *
  * Tables
  *   table: a few rows with verdicts; its `setRows` refreshes them in place
+ *   factTable: facts with verdicts, parted into sections
  *   treeTable: rows that refresh, unfold, are selected and leafed through
  *   longTable: tens of thousands of rows, drawn as they scroll into sight
  *   chooseRow, keyboardRows: what a click on a row selects, and the same by keyboard
@@ -94,6 +95,7 @@ export {
   openDialog,
 } from "./ui/dialog.ts";
 export { type Attributes, type Child, el } from "./ui/element.ts";
+export { type FactLine, factTable } from "./ui/facttable.ts";
 export { type FoldableCard, foldableCard } from "./ui/fold.ts";
 export {
   type LongColumn,

@@ -1,4 +1,113 @@
-import type { Page } from "../types.ts";
-import { unbuilt } from "./unbuilt.ts";
+/** How the ports of a copper or single-pair unit run, and what their PHYs made of it. */
 
-export const createNetPorts = (): Page => unbuilt("Ports");
+import { changeLine } from "../changeline.ts";
+import { t } from "../i18n.ts";
+import { has, isSpe, OPT } from "../opts.ts";
+import type { DeviceRecord, Page, PageContext, PageSignal } from "../types.ts";
+import { el, type PortIndex, row, saveButton, sectionTitle } from "../ui.ts";
+import { whileShown } from "../whileshown.ts";
+import { createCopperPorts } from "./netports/copper.ts";
+import { createLinkMode } from "./netports/features.ts";
+import type { Medium } from "./netports/medium.ts";
+import { createSinglePairPorts } from "./netports/singlepair.ts";
+import { createSpeeds } from "./netports/speeds.ts";
+import { createStatusCards } from "./netports/statuscards.ts";
+
+const STATUS_EVERY_MS = 1000;
+
+const available = (device: DeviceRecord | null) =>
+  has(device, OPT.SPAN_MODE) && !has(device, OPT.SFP);
+
+export function createNetPorts(context: PageContext): Page {
+  const id = context.deviceId();
+  const device = context.device();
+  const singlePair = isSpe(device);
+  const signal: PageSignal = { busy: false, alert: false, good: false };
+  const line = changeLine(signal);
+
+  const save = saveButton("Save to device", async () => {
+    const kept = await link.keep();
+    line.answered(kept);
+    return kept;
+  });
+  const link = createLinkMode(context, {
+    arrange: (inline) => medium.arrange(inline),
+    light: save.dirty,
+    answered: line.answered,
+  });
+  const speeds = createSpeeds(id, {
+    line,
+    show: (ports) => medium.show(ports),
+    written: link.tookSpeeds,
+  });
+  const medium: Medium = singlePair
+    ? createSinglePairPorts(id, line.answered, speeds.change)
+    : createCopperPorts(id, link, speeds.change);
+  const status = createStatusCards();
+
+  const root = el(
+    "div",
+    { class: "page netports" },
+    sectionTitle("Ports Control"),
+    row(link.root, medium.cards),
+    el(
+      "div",
+      { class: "actions" },
+      save,
+      el("button", { type: "button", text: "Default", onclick: applyDefaults }),
+      line,
+    ),
+    sectionTitle("Port Status"),
+    status.root,
+  );
+  const refresh = whileShown(root, STATUS_EVERY_MS, () => medium.readStatus(status.renderStatus));
+
+  /** What a PHY tells meanwhile means nothing. */
+  let cableTestRuns = false;
+  const readStatus = async () => cableTestRuns || refresh.now();
+
+  function applyDefaults(): void {
+    void speeds.change((ports) => {
+      for (const port of ports) Object.assign(port, medium.defaults);
+    });
+  }
+
+  function mount(): void {
+    void link.load();
+    void speeds.read();
+    void readStatus();
+  }
+  if (available(device)) mount(); // whoever opens the page finds it filled
+
+  return {
+    title: "Ports",
+    root,
+    signal,
+    available,
+    mount,
+
+    onSample(reading) {
+      cableTestRuns = reading.cableTestRunning === true;
+      if (!root.isConnected || reading.selfTest) return;
+      link.follow(reading.inline);
+      if (!speeds.current()) void speeds.read();
+      if (!cableTestRuns) refresh.withReading(reading);
+    },
+
+    async report() {
+      await link.load();
+      await speeds.read();
+      await readStatus();
+      const port = (p: PortIndex) => [p, `${t("Port")} ${"AB"[p]}`] as const;
+      const oneLink = !singlePair && link.isInline();
+      const names = oneLink ? [[0, t("Link")] as const] : [port(0), port(1)];
+      return [
+        link.report(),
+        ...names.flatMap(([p, name]) => {
+          const told = speeds.current()?.[p];
+          return [told ? medium.report(name, told) : null, ...status.report(p, name)];
+        }),
+      ];
+    },
+  };
+}

@@ -1,4 +1,9 @@
-import type { Page } from "../types.ts";
-import { unbuilt } from "./unbuilt.ts";
+/** The packet generators that copper and single-pair units have in their PHYs. */
 
-export const createPhyGen = (): Page => unbuilt("Packet Generator");
+import { isSpe } from "../opts.ts";
+import type { Page, PageContext } from "../types.ts";
+import { copperGenerators } from "./phygen/copper.ts";
+import { t1lGen } from "./phygen/t1l.ts";
+
+export const createPhyGen = (context: PageContext): Page =>
+  isSpe(context.device()) ? t1lGen(context) : copperGenerators(context);

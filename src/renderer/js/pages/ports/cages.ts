@@ -3,7 +3,7 @@
 import type { SfpModule } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
-import { card, cardTitle, row, setText, subtitle, type TableRow, table } from "../../ui.ts";
+import { card, cardTitle, factTable, row, setText, subtitle } from "../../ui.ts";
 import { whileShown } from "../../whileshown.ts";
 import { decode, type ModuleRow } from "./sfp.ts";
 
@@ -38,15 +38,14 @@ export function createCages(id: number, known: () => void) {
 
 function createCage(id: number, port: number, letter: "A" | "B") {
   const note = subtitle("reading…");
-  const lines = table<TableRow>(["", ""], []);
-  lines.classList.add("cage", "selectable");
+  const lines = factTable();
   let module: SfpModule | null = null;
   let rows: readonly ModuleRow[] | null = null;
 
   async function readDiagnostics(): Promise<void> {
     const live = module?.present && module.diagnostics ? await kelvane.sfpDom(id, port) : null;
     rows = decode(module, live);
-    lines.setRows((rows ?? []).map(lineOf));
+    lines.show(rows ?? []);
     setText(note, t("no module"));
     note.hidden = rows !== null;
   }
@@ -71,7 +70,3 @@ function createCage(id: number, port: number, letter: "A" | "B") {
     },
   };
 }
-
-const lineOf = ([label, value]: ModuleRow): TableRow => ({
-  cells: value === undefined ? ["", [label, "muted"]] : [label, value],
-});

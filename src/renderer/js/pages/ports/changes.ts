@@ -3,25 +3,19 @@
  * has left. What the unit refuses is told, on the rail too while the page is not shown.
  */
 
-import { t } from "../../i18n.ts";
+import { changeLine } from "../../changeline.ts";
 import type { PageSignal } from "../../types.ts";
-import { messageLine } from "../../ui.ts";
-
-const REFUSED = "The device refused the change.";
 
 export type Changes = ReturnType<typeof createChanges>;
 
 /** `settled` is called whenever none is left. */
 export function createChanges(signal: PageSignal, settled: () => void) {
-  const line = messageLine();
+  const line = changeLine(signal);
   let last: Promise<unknown> = Promise.resolve();
   let open = 0;
 
   function told(taken: boolean): boolean {
-    if (!taken) {
-      line.say(t(REFUSED), "bad");
-      if (!line.isConnected) Object.assign(signal, { alert: true, alertWhy: REFUSED });
-    }
+    line.answered(taken);
     open--;
     if (open === 0) settled();
     return taken;

@@ -23,9 +23,6 @@ export function createLinkMode(
 ) {
   const id = context.deviceId();
   const device = context.device();
-  const calls = featureCalls(id);
-  /** The unit saves the rates with its features, whose record does not hold them. */
-  let rateUnsaved = false;
 
   const span = switchLine(
     "SPAN mode",
@@ -44,29 +41,15 @@ export function createLinkMode(
     context,
     changes,
     module,
-    picked() {
-      rateUnsaved = true;
-      save.dirty(true);
-    },
+    picked: () => form.tookBesides(),
   });
   const save = saveButton("Save to device", () => changes.make(form.keep));
-  const form = createFeatureForm(
-    device,
-    {
-      ...calls,
-      async save() {
-        const kept = await calls.save();
-        if (kept) rateUnsaved = false;
-        return kept;
-      },
-    },
-    {
-      owned: ["InlineMode", "Loopback"],
-      show: draw,
-      light: (unsaved) => save.dirty(unsaved || rateUnsaved),
-      answered() {}, // what is refused, the changes tell
-    },
-  );
+  const form = createFeatureForm(device, featureCalls(id), {
+    owned: ["InlineMode", "Loopback"],
+    show: draw,
+    light: save.dirty,
+    answered() {}, // what is refused, the changes tell
+  });
 
   function change(put: (into: DeviceFeatures) => void): void {
     void changes.make(async () => {

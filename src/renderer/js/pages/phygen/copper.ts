@@ -1,0 +1,138 @@
+/** The generator inside the copper PHYs. It keeps no counts: the other port counts what arrives. */
+
+import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PhyGeneratorConfig, PortStatistics } from "../../../../core/shared/unitrecords.ts";
+import { t } from "../../i18n.ts";
+import { has, OPT } from "../../opts.ts";
+import type { Page, PageContext } from "../../types.ts";
+import { frow, type PortIndex, select, switchLine } from "../../ui.ts";
+import { generatorsPage } from "./generators.ts";
+import { chosen, countLine, type PortGenerator } from "./port.ts";
+
+const LENGTHS = [
+  [64, "64 bytes"],
+  [125, "125 bytes"],
+  [1518, "1518 bytes"],
+  [10000, "10000 bytes (jumbo)"],
+] as const;
+const DURATION = [
+  [1, "Continuous"],
+  [0, "30 000 000 frames then stop"],
+] as const;
+const RATE = [
+  [0, "Line rate (96 ns gap)"],
+  [1, "Low rate (8192 ns gap)"],
+] as const;
+
+interface CopperPort extends PortGenerator {
+  count(now: PortStatistics): void;
+  /** The counts begin anew with what the port has by then. */
+  forget(): void;
+}
+
+export function copperGenerators(context: PageContext): Page {
+  const id = context.deviceId();
+
+  async function count(): Promise<void> {
+    const told = await kelvane.statsV1(id);
+    for (const [p, port] of ports.entries()) {
+      const now = told?.ports[p];
+      if (now) port.count(now);
+    }
+  }
+
+  /** What is sent at once is counted, too: the counts begin anew before the run. */
+  async function start(p: PortIndex, config: PhyGeneratorConfig): Promise<boolean | null> {
+    for (const port of ports) port.forget();
+    await count();
+    return kelvane.phyGenStart(id, p, config);
+  }
+
+  const ports: PerPort<CopperPort> = [copperPort(0, start), copperPort(1, start)];
+  return generatorsPage(context, {
+    words:
+      "The PHY builds the frames itself and sends them on the wire to the link partner, with a pseudo-random payload: port A sends from ff:ff:ff:ff:ff:f1 to ff:ff:ff:ff:ff:f0, port B the other way round. The tap does not capture its own generated traffic. Do not run the generator on a production network.",
+    ports,
+    count,
+    available: (device) =>
+      [OPT.PHY_VSC8502, OPT.PHY_VSC8641, OPT.CABLE_DIAG].some((bit) => has(device, bit)),
+  });
+}
+
+function copperPort(
+  p: PortIndex,
+  start: (p: PortIndex, config: PhyGeneratorConfig) => Promise<boolean | null>,
+): CopperPort {
+  const length = select(LENGTHS, 1518, () => {});
+  const duration = select(DURATION, 1, () => {});
+  const rate = select(RATE, 0, () => {});
+  const badFcs = switchLine(
+    "Generate bad FCS",
+    "Every frame goes out with a wrong checksum, so the far end and the tap both count it as an error.",
+    false,
+  );
+  const received = countLine(
+    "Received frames",
+    "Counted by the capture engine on this port since the last start, not by the PHY: the tap counts every frame that arrives, and the generator on the other port is what you are looking at.",
+  );
+  const errors = countLine("Received CRC errors");
+  let base: PortStatistics | null = null;
+
+  /** Each port sends to the other one's address. */
+  const configOf = (): PhyGeneratorConfig => ({
+    Continuous: Number(duration.value),
+    LengthBytes: Number(length.value),
+    DestinationNibble: p,
+    SourceNibble: 1 - p,
+    RandomPayload: 1,
+    PayloadPattern: 0,
+    LowRate: Number(rate.value),
+    BadFcs: badFcs.input.checked ? 1 : 0,
+  });
+
+  return {
+    rows: [
+      frow(
+        "Frame length",
+        "The PHY implements four sizes and snaps anything else to one of them.",
+        length,
+      ),
+      frow(
+        "Duration",
+        "Continuous runs until you stop it; the other setting sends 30 000 000 frames and stops on its own.",
+        duration,
+      ),
+      frow(
+        "Rate",
+        "The inter-frame gap the PHY leaves. 96 ns is line rate; the low rate leaves 8192 ns, which is useful when you want traffic without filling the link.",
+        rate,
+      ),
+      badFcs.row,
+      received.row,
+      errors.row,
+    ],
+    settings: [length, duration, rate, badFcs.input],
+    start: () => start(p, configOf()),
+
+    forget() {
+      base = null;
+    },
+
+    count(now) {
+      // a count that fell was reset
+      if (!base || now.totalValid < base.totalValid || now.crcError < base.crcError) base = now;
+      received.show(now.totalValid - base.totalValid);
+      const bad = now.crcError - base.crcError;
+      errors.show(bad, bad > 0);
+    },
+
+    report: () => [
+      [t("Frame length"), chosen(length)],
+      [t("Duration"), chosen(duration)],
+      [t("Rate"), chosen(rate)],
+      [t("Generate bad FCS"), t(badFcs.input.checked ? "Yes" : "No")],
+      [t("Received frames"), received.text()],
+      [t("Received CRC errors"), errors.text()],
+    ],
+  };
+}

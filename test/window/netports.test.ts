@@ -1,0 +1,148 @@
+/** Ports and PHY generators of a copper unit that is slow, refuses, or is changed from elsewhere. */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterAll, afterEach, beforeEach, expect, it } from "vitest";
+import { CAPABILITY } from "../../src/core/shared/capability.ts";
+import type { PerPort } from "../../src/core/shared/reading.ts";
+import type { DeviceFeatures, EeeStatus, PortSpeed } from "../../src/core/shared/unitrecords.ts";
+import { until } from "../until.ts";
+import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { listing, reading, unit } from "./units.ts";
+
+const opts = CAPABILITY.spanMode | CAPABILITY.loopback | CAPABILITY.phyVSC8502;
+const wren = unit(3, { name: "Kelvane Wren", sfp: false, tenG: false, fpgaKind: null, opts });
+
+let w: TestWindow;
+let features: DeviceFeatures;
+let speeds: PerPort<PortSpeed>;
+/** Whether the unit takes a change, and how long that takes. */
+let takes: boolean;
+let ms: number;
+
+const write = async (put: () => void) => {
+  await sleep(ms);
+  if (takes) put();
+  return takes;
+};
+
+beforeEach(async () => {
+  [takes, ms] = [true, 0];
+  features = { InlineMode: 0, Loopback: 0 } as DeviceFeatures;
+  const speed = { Autonegotiation: 1, _1000_FullDuplex: 1, _100_FullDuplex: 1 } as PortSpeed;
+  speeds = [speed, { ...speed, _100_FullDuplex: 0 }];
+  w = await openWindow({
+    query: "page=ports",
+    answers: {
+      featuresGet: () => features,
+      featuresSet: (_, wanted) => write(() => Object.assign(features, wanted)),
+      portsSpeedGet: () => speeds,
+      portsSpeedSet: (_, wanted) =>
+        write(() => {
+          speeds = wanted;
+        }),
+      portsEeeGet: () => ({ Valid: 1, Supported1000BASET: 1, Local1000BASET: 1 }) as EeeStatus,
+      phyGenStats: () => [generator, generator],
+    },
+  });
+  await w.push("onDevices", listing(wren));
+  await w.page.waitForSelector(`${control("EEE diagnostic (port B)")}:checked`);
+});
+afterEach(async () => {
+  expect(w.complaints).toEqual([]);
+  await w.close();
+});
+afterAll(closeBrowser);
+
+const generator = { tx: 0, txErr: 0, rx: 0, rxErr: 0, running: false };
+const control = (label: string) => `.card:not([hidden]) [aria-label="${label}"]`;
+const flip = (label: string) =>
+  w.page.$eval(control(label), (input) => (input as HTMLInputElement).click());
+const isOn = (label: string) =>
+  w.page.$eval(control(label), (input) => (input as HTMLInputElement).checked);
+const said = () => w.page.$eval(".actions [role=status]", (line) => line.textContent);
+const asked = (method: RegExp) => w.calls.filter((call) => method.test(call.method));
+const openPage = (title: string) =>
+  w.page.click(`::-p-xpath(//*[contains(@class,"rail-item")][.="${title}"])`);
+
+it("takes the last of several clicks on SPAN, and leaves nothing on that a live link cannot bear", async () => {
+  ms = 50;
+  for (const _ of "123") await flip("SPAN mode"); // off, on and off again
+  expect(await isOn("EEE diagnostic (port A)")).toBe(false);
+  await until(() => asked(/^pktgenStop/).length === 4);
+  expect(asked(/^featuresSet/).map(({ args }) => args[1])).toMatchObject([
+    { InlineMode: 1, Loopback: 0 },
+    { InlineMode: 1, Loopback: 0 },
+  ]);
+  const after = asked(/^(featuresSet|portsEeeSet|\w+Stop)$/).slice(1, 7);
+  expect(after.map(({ method, args }) => `${method} ${args.slice(1)}`)).toEqual([
+    ...["portsEeeSet 0,0", "portsEeeSet 1,0"],
+    ...["phyGenStop 0", "pktgenStop 0", "phyGenStop 1", "pktgenStop 1"],
+  ]);
+  await w.page.waitForSelector("::-p-text(LINK CONTROL)");
+  expect(await isOn("SPAN mode")).toBe(false);
+  expect(await w.page.$eval(".netports .card[hidden]", (card) => card.textContent)).toContain(
+    "PORT B",
+  );
+  await flip("Auto-negotiation"); // of the one link
+  await until(() => speeds[0].Autonegotiation === 0);
+  expect(speeds[1]).toEqual(speeds[0]);
+});
+
+it("shows the unit's state again after a refusal, and tells it though the page is left", async () => {
+  takes = false;
+  await flip("SPAN mode");
+  await until(async () => /refused/.test((await said()) ?? ""));
+  await w.page.waitForSelector(`${control("SPAN mode")}:checked`);
+  expect(asked(/Stop$/)).toEqual([]);
+  await flip("Auto-negotiation");
+  await until(
+    async () => (await said())?.endsWith("refused the change.") && isOn("Auto-negotiation"),
+  );
+  expect(await w.page.$(".dirty")).toBeNull();
+  ms = 200;
+  await flip("100BASE-TX full duplex");
+  await openPage("Logs");
+  await until(async () => {
+    await w.push("onSample", reading(3));
+    return w.page.$(".rail-item .dot.bad");
+  });
+});
+
+it("drops what is clicked during a change of the ports, and a Save keeps the change", async () => {
+  ms = 200;
+  await flip("100BASE-TX full duplex");
+  await flip("1000BASE-T full duplex");
+  expect(await isOn("1000BASE-T full duplex")).toBe(true);
+  const save = await w.page.waitForSelector("button.dirty::-p-text(Save to device)");
+  expect(speeds[0]).toMatchObject({ _1000_FullDuplex: 1, _100_FullDuplex: 0 });
+  await save?.click();
+  await until(async () => /refused/.test((await said()) ?? ""));
+  expect(await w.page.$("button.dirty")).not.toBeNull();
+  w.answers.featuresSave = () => true;
+  await save?.click();
+  await w.page.waitForFunction("!document.querySelector('button.dirty')");
+});
+
+it("asks the ports once a second, and only while it is shown", async () => {
+  const count = () => asked(/^portsLinkStatus/).length;
+  const before = count();
+  for (let at = 0; at < 5; at++) await w.push("onSample", reading(3));
+  expect(count()).toBe(before);
+  await sleep(1000);
+  await w.push("onSample", reading(3));
+  await until(() => count() === before + 1);
+  await openPage("Logs");
+  await sleep(1000);
+  await w.push("onSample", reading(3));
+  await sleep(50);
+  expect(count()).toBe(before + 1);
+});
+
+it("starts no generator in a link that went inline since the last reading", async () => {
+  await openPage("Packet Generator");
+  await w.push("onSample", reading(3, { inline: false }));
+  features.InlineMode = 1;
+  await w.page.click(".phygen button");
+  await w.page.waitForSelector(".phygen button:disabled");
+  expect(asked(/^phyGenStart/)).toEqual([]);
+});
