@@ -5,8 +5,10 @@ const CAPTURED = 20;
 const ORIGINAL = 24;
 /** A packet block's fields in front of its frame. */
 export const HEADER_BYTES = 28;
-const SMALLEST = 32;
-const LARGEST = 1 << 18;
+/** A packet block without a frame. */
+export const SMALLEST = 32;
+/** No unit writes a longer one: such a length is garbage. */
+export const LARGEST = 1 << 18;
 const INTERFACES = 8;
 
 /** Where the first packet block begins in a piece cut anywhere out of a stream; null without one. */
