@@ -23,17 +23,14 @@ export interface Eye {
 
 /** An eye, or a band of its rows, as the unit sent it. */
 export interface EyeFrame extends Eye {
-  readonly ver: number;
-  /** The unit's own number of the pipe that swept. */
+  /** The unit's own number of the pipe that swept: 0, or any other for the second. */
   readonly port: number;
   /** The place of the first row in the whole grid of `total` rows. */
   readonly row0: number;
   readonly total: number;
-  readonly vstep: number;
+  /** Each frame has a number of its own, bands included. */
   readonly seq: number;
-  readonly oneGig: boolean;
-  /** Where the frame ends in the bytes that it was found in. */
-  readonly end: number;
+  readonly pts: readonly EyePoint[];
 }
 
 export type Verdict = "Critical" | "Marginal" | "Good" | "Excellent";
@@ -138,7 +135,8 @@ export interface Baseline {
   readonly ber: number;
   readonly floor: number;
   readonly at: number;
-  readonly eq?: "ref" | "adapted";
+  /** How the receivers' equalisers were set: only scans of one kind compare. */
+  readonly eq: "ref";
   readonly dj?: number;
   readonly rj?: number;
   readonly tj?: number;
@@ -147,6 +145,8 @@ export interface Baseline {
 
 /** All that is known of a port's eye; each scan replaces its own part. */
 export interface PortFindings {
+  /** Names the link in the window's storage: "<MAC, or else id, of the unit>.<0 or 1>". */
+  readonly link: string;
   /** The last grid, and what it says. */
   lastEye: Eye | null;
   last: EyeAnalysis | null;
@@ -157,32 +157,4 @@ export interface PortFindings {
   rxNow: number | null;
   /** Receive errors since the FPGA was loaded. */
   pcsErr: number;
-}
-
-/** The elements of a port's card that its findings are written to. */
-export interface FindingsView {
-  readonly verdictChip: HTMLElement;
-  readonly mH: HTMLElement;
-  readonly mV: HTMLElement;
-  readonly mBer: HTMLElement;
-  readonly mData: HTMLElement;
-  readonly mBerEst: HTMLElement;
-  readonly mDJ: HTMLElement;
-  readonly mRJ: HTMLElement;
-  /** Holds the three before it. */
-  readonly deepRow: HTMLElement;
-  readonly advice: HTMLElement;
-  readonly diag: HTMLElement;
-  readonly fixes: HTMLElement;
-  readonly jitterEl: HTMLElement;
-  readonly baseLine: HTMLElement;
-  readonly baseBtn: HTMLButtonElement;
-  readonly qualSurface: HTMLCanvasElement;
-  readonly jitSurface: HTMLCanvasElement;
-}
-
-/** A port's card, as far as figures, words and drawings need it. */
-export interface InterpretedPort extends PortFindings, FindingsView {
-  /** Names the link in the window's storage: "<MAC, or else id, of the unit>.<0 or 1>". */
-  readonly link: string;
 }

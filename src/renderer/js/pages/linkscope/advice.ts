@@ -1,0 +1,196 @@
+/** Where a link's jitter comes from, and what to do about its margins. */
+
+import { t, type Values } from "../../i18n.ts";
+import { fixed } from "../../locale.ts";
+import { bitPs } from "./amounts.ts";
+import { hNorm, V_COLLAPSED } from "./analysis.ts";
+import { Q12 } from "./jitterfit.ts";
+import type { Baseline, EyeAnalysis, JitterFit, PortFindings } from "./records.ts";
+import { dateOf, drift } from "./reference.ts";
+
+/** Receive power in dBm: below the first it runs short, below the second it is used up. */
+const LOW_DBM = -10;
+const LOST_DBM = -14;
+
+const isOffCentre = ({ hOpen, hMid }: EyeAnalysis) => hOpen > 0 && Math.abs(hMid) > 0.08;
+const percent = (share: number) => Math.round(share * 100);
+
+/** The paragraph under the verdict; empty before a deep scan, and when there is no jitter. */
+export function jitterOrigin(
+  m: EyeAnalysis,
+  { jitFit: fit, rxNow }: Pick<PortFindings, "jitFit" | "rxNow">,
+): string {
+  if (!fit) return "";
+  if (fit.rjBound && fit.djBound) {
+    return t(
+      "At this rate one phase step of the sweep is {st} ps and both DJ and RJ came out under it: the fit is reading the quantiser, not the link. A 1 Gb/s bit is 800 ps wide, so the eye has room to spare and jitter is not what limits it - trust the measured BER and the eye opening here.",
+      { st: fixed(fit.stepPs, 1) },
+    );
+  }
+  const random = 2 * Q12 * fit.rj;
+  const total = fit.dj + random;
+  if (total <= 0) return "";
+  const sentences = [mainOrigin(fit, random, rxNow)];
+  if (!m.oneGig) {
+    sentences.push(
+      t("Total {tj} ps is {ui} % of a bit, against the ~35 % that 10GBASE-R allows.", {
+        tj: Math.round(total),
+        ui: percent(total / bitPs(m.oneGig)),
+      }),
+    );
+  }
+  if (isOffCentre(m)) {
+    sentences.push(
+      t(
+        "Part of that DJ is duty-cycle distortion, not the channel: the clean region sits {n} % of a bit off-centre, which points at the far transmitter.",
+        { n: percent(Math.abs(m.hMid)) },
+      ),
+    );
+  }
+  return sentences.join(" ");
+}
+
+function mainOrigin(fit: JitterFit, random: number, rxNow: number | null): string {
+  const { dj } = fit;
+  const share = percent(dj / (dj + random));
+  const tj = Math.round(dj + random);
+  const rj = Math.round(random);
+  const sig = fixed(fit.rj, 1);
+  if (share >= 65) {
+    return t(
+      "Jitter is mostly deterministic: {dj} ps of the {tj} ps total, {pct} %. That is the signature of the path between the far transmitter and this sampler - cable loss, connectors, reflections, plus the SFP+ module and what its equalizer could not undo. It is repeatable and bounded, and it answers to a shorter or better cable, clean connectors or a different module - not to noise work.",
+      { dj, tj, pct: share },
+    );
+  }
+  if (share <= 35) {
+    const isLow = rxNow !== null && rxNow < LOW_DBM;
+    return t(
+      "Jitter is mostly random: {rj} ps of the {tj} ps total, {pct} %, from {sig} ps rms of noise - thermal and shot noise plus the phase noise of the reference clock and the CDR: supply rails, EMI, temperature{opt}. It is unbounded, so it is what sets the error rate at 1e-12, and a shorter cable will not move it.",
+      {
+        rj,
+        tj,
+        pct: 100 - share,
+        sig,
+        opt: isLow ? t(", and the receive power is already low, which lifts the noise floor") : "",
+      },
+    );
+  }
+  return t(
+    "Jitter splits between the two: {dj} ps deterministic from the channel and this receiver - cable, connectors, reflections, the SFP+ module and its equalizer - and {rj} ps at 1e-12 from {sig} ps rms of random noise on the rails and the clock. Neither dominates, so acting on one alone moves the total by little.",
+    { dj, rj, sig },
+  );
+}
+
+/** What to do, and the evidence that calls for it; both ready to be shown. */
+export interface Recommendation {
+  readonly act: string;
+  readonly why: string;
+}
+
+const advise = (act: string, why: string, values?: Values): Recommendation => ({
+  act: t(act),
+  why: t(why, values),
+});
+
+type Facts = Pick<PortFindings, "jitFit" | "rxNow" | "pcsErr">;
+
+function onPower(rxNow: number | null): Recommendation | null {
+  if (rxNow === null || rxNow >= LOW_DBM) return null;
+  const rx = fixed(rxNow, 1);
+  return rxNow < LOST_DBM
+    ? advise(
+        "Clean the fibre ends; replace the far transmitter if that does not recover it",
+        "RX power {rx} dBm - the optical budget is exhausted",
+        { rx },
+      )
+    : advise(
+        "Clean both fibre ferrules and reseat the modules",
+        "RX power {rx} dBm is approaching the sensitivity floor",
+        { rx },
+      );
+}
+
+function onLevel({ hOpen, vOpen }: EyeAnalysis, base: Baseline | null): Recommendation | null {
+  if (hOpen <= 0) return null;
+  const act = "Check the far transmitter TX power (Ports page, DDM) and the total channel loss";
+  if (vOpen < V_COLLAPSED) {
+    return advise(act, "the amplitude margin has collapsed to {v} %", { v: percent(vOpen) });
+  }
+  if (!base || vOpen - base.vOpen > -0.1) return null;
+  return advise(
+    act,
+    "amplitude margin down {d} points against this link’s own reference, same receiver",
+    { d: percent(base.vOpen - vOpen) },
+  );
+}
+
+function onTiming(m: EyeAnalysis, fit: JitterFit | null): Recommendation | null {
+  const width = hNorm(m);
+  if (m.hOpen <= 0 || width >= 0.72 || width > m.vOpen / 0.6) return null;
+  if (!fit) {
+    return advise(
+      "Run the Jitter analysis: the cause decides the fix",
+      "the timing margin is low ({h} % UI) - channel and noise need different cures",
+      { h: percent(m.hOpen) },
+    );
+  }
+  const [d, r] = [fit.dj, fixed(fit.rj, 1)];
+  return fit.dj > 2 * fit.rj
+    ? advise(
+        "Shorten the run or move to a better-rated cable, and inspect both connectors",
+        "deterministic jitter dominates (DJ ~{d} ps vs RJ ~{r} ps) - a channel signature",
+        { d, r },
+      )
+    : advise(
+        "Hunt noise, not the cable: power rails, EMI and the upstream clock",
+        "random jitter dominates (RJ ~{r} ps) - a better cable will not help",
+        { r },
+      );
+}
+
+function onDrift(m: EyeAnalysis, base: Baseline | null): Recommendation | null {
+  if (!base) return null;
+  const { dh, dv, hWorse, vWorse } = drift(m, base);
+  if (!hWorse && !vWorse) return null;
+  return advise(
+    "Plan maintenance: this link degraded since its reference",
+    "H {dh} pts, V {dv} pts since {when}",
+    { dh, dv, when: dateOf(base) },
+  );
+}
+
+/** At most three, the most urgent first. */
+export function recommend(
+  m: EyeAnalysis,
+  { jitFit, rxNow, pcsErr }: Facts,
+  base: Baseline | null,
+): Recommendation[] {
+  const all = [
+    pcsErr > 0 &&
+      advise(
+        "Stabilise the link first: reseat this port module and cable",
+        "the PCS counted {n} receive errors since load",
+        { n: pcsErr },
+      ),
+    m.centreErr > 0 &&
+      advise(
+        "Swap in a known-good shorter cable and reseat both SFP+",
+        "errors land at the sampling point itself (BER {b})",
+        { b: m.ber.toExponential(1) },
+      ),
+    onPower(rxNow),
+    onLevel(m, base),
+    onTiming(m, jitFit),
+    isOffCentre(m) &&
+      advise(
+        "Look at the transmitter: duty-cycle distortion shifts the eye",
+        "the clean region sits {n} % UI off-centre",
+        { n: percent(Math.abs(m.hMid)) },
+      ),
+    m.hOpen > 0 &&
+      Math.abs(m.vAsym) > 0.3 &&
+      advise("Check the transmitter drive levels", "one half of the eye is compressed"),
+    onDrift(m, base),
+  ];
+  return all.filter((each) => each !== null && each !== false).slice(0, 3);
+}

@@ -1,0 +1,104 @@
+/** Writes what is known of a port's eye on its card. */
+
+import { t } from "../../i18n.ts";
+import { fixed } from "../../locale.ts";
+import { type ChipKind, setChip, setText, setTip } from "../../ui.ts";
+import { jitterOrigin, recommend } from "./advice.ts";
+import { bitPs, fmtBytes } from "./amounts.ts";
+import { QUAL_ZONES, qualWord } from "./analysis.ts";
+import type { Bathtub } from "./bathtub.ts";
+import type { QualityRule } from "./qualityrule.ts";
+import type { EyeAnalysis, PortFindings } from "./records.ts";
+import { clearBaseline, comparison, loadBaseline, saveBaseline } from "./reference.ts";
+
+/** The parts of a card that a port's findings are written to. */
+export interface FindingsView {
+  readonly verdictChip: HTMLElement;
+  readonly mH: HTMLElement;
+  readonly mV: HTMLElement;
+  readonly mBer: HTMLElement;
+  readonly mData: HTMLElement;
+  /** Holds the three figures behind it. */
+  readonly deepRow: HTMLElement;
+  readonly mBerEst: HTMLElement;
+  readonly mDJ: HTMLElement;
+  readonly mRJ: HTMLElement;
+  readonly advice: HTMLElement;
+  readonly diag: HTMLElement;
+  readonly fixes: HTMLElement;
+  readonly jitterEl: HTMLElement;
+  readonly baseLine: HTMLElement;
+  readonly baseBtn: HTMLButtonElement;
+  readonly quality: QualityRule;
+  readonly bathtub: Bathtub;
+}
+
+const percent = (share: number) => Math.round(share * 100);
+
+function showMeasurements(port: PortFindings, view: FindingsView, m: EyeAnalysis): void {
+  setText(view.mH, `${percent(m.hOpen)} % UI`);
+  setText(view.mV, `${percent(m.vOpen)} %`);
+  if (port.lastEye) {
+    const [column, row] = [2 / (port.lastEye.cols - 1), 2 / (port.lastEye.rows - 1)];
+    const ps = fixed(column * bitPs(m.oneGig), 1);
+    setTip(view.mH, `± ${fixed(column * 100, 1)} % UI  (± ${ps} ps)`);
+    setTip(view.mV, `± ${fixed(row * 100, 1)} %`);
+  }
+  const floor = `< ${m.floor.toExponential(1)}`;
+  setText(view.mBer, m.centreErr > 0 ? m.ber.toExponential(1) : floor);
+  setText(view.mData, m.cmpBits > 0 ? fmtBytes(m.cmpBits / 8) : "—");
+  setText(view.baseLine, comparison(m, port.jitFit, loadBaseline(port.link)));
+}
+
+function bannerOf({ verdict, hOpen, vOpen }: EyeAnalysis): string {
+  const values = { h: percent(hOpen), v: percent(vOpen) };
+  switch (verdict) {
+    case "Critical":
+      return t("This link is making errors - act now.");
+    case "Marginal":
+      return t("Margins are thin (H {h} % UI, V {v} %) - see the recommendations.", values);
+    case "Good":
+      return t("Healthy link - comfortable margins (H {h} % UI, V {v} %).", values);
+    case "Excellent":
+      return t("Excellent link - margin everywhere (H {h} % UI, V {v} %).", values);
+  }
+}
+
+const toneOf = (verdict: string): ChipKind =>
+  QUAL_ZONES.find(({ word }) => word === verdict)?.tone ?? "bad";
+
+/** Figures, verdict and advice of the port's last eye; a deep scan has the last word on the grade. */
+export function showInterpretation(port: PortFindings, view: FindingsView): void {
+  const { last, qual } = port;
+  if (!last) return;
+  const m = qual ? { ...last, verdict: qualWord(Math.round(qual.pe)) } : last;
+  showMeasurements(port, view, m);
+  setChip(view.verdictChip, m.verdict, toneOf(m.verdict));
+  view.verdictChip.hidden = false;
+  const more = t("Deep scan for the margin at one error in 1e12 and the jitter breakdown.");
+  setText(view.advice, qual ? bannerOf(m) : `${bannerOf(m)} ${more}`);
+  const origin = jitterOrigin(m, port);
+  setText(view.diag, origin);
+  view.diag.hidden = origin === "";
+  const list = recommend(m, port, loadBaseline(port.link));
+  const lines = list.flatMap(({ act, why }, i) => [`${i + 1}. ${act}`, `    ${why}`]);
+  const nothing = t("Nothing to fix - margins are healthy.");
+  setText(view.fixes, lines.length ? [t("Recommendations:"), ...lines].join("\n") : nothing);
+}
+
+/** The reference button offers what the link lacks. */
+export function refreshBaseBtn({ link, last }: PortFindings, { baseBtn }: FindingsView): void {
+  const base = loadBaseline(link);
+  setText(baseBtn, t(base ? "Remove reference" : "Set as reference"));
+  baseBtn.disabled = !base && !last;
+}
+
+/** Its click: removes the link's reference, or makes one of the last eye. */
+export function toggleBaseline(port: PortFindings, view: FindingsView): void {
+  const { link, last, jitFit } = port;
+  if (loadBaseline(link)) clearBaseline(link);
+  else if (last) saveBaseline(link, last, jitFit);
+  if (last) showInterpretation(port, view);
+  else setText(view.baseLine, t("no reference stored for this link yet"));
+  refreshBaseBtn(port, view);
+}
