@@ -59,13 +59,10 @@ addEventListener(
   true,
 );
 
-addEventListener(
-  "change",
-  ({ target }) => {
-    if (focusedAt && focusedAt.field === target) focusedAt.text = textOf(focusedAt.field);
-  },
-  true,
-);
+// after the field's own listeners, which may write what was typed in another form
+addEventListener("change", ({ target }) => {
+  if (focusedAt && focusedAt.field === target) focusedAt.text = textOf(focusedAt.field);
+});
 
 addEventListener(
   "pointerdown",

@@ -2,6 +2,7 @@
 
 import type { Reading } from "../../../../core/shared/reading.ts";
 import type { DeviceFeatures, SfpModule } from "../../../../core/shared/unitrecords.ts";
+import { createChanges } from "../../changes.ts";
 import { createFeatureForm } from "../../featureform.ts";
 import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
@@ -9,7 +10,6 @@ import { putInline, stopGenerators } from "../../inlinemode.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
 import { card, cardTitle, el, saveButton, subtitle, switchLine } from "../../ui.ts";
-import { createChanges } from "./changes.ts";
 import { createSpeeds } from "./speeds.ts";
 import { endTunnels } from "./tunnels.ts";
 

@@ -2,11 +2,11 @@
 
 import type { Reading } from "../../../../core/shared/reading.ts";
 import type { SfpModule } from "../../../../core/shared/unitrecords.ts";
+import type { Changes } from "../../changes.ts";
 import { t } from "../../i18n.ts";
 import { readStored, writeStored } from "../../storage.ts";
 import type { PageContext } from "../../types.ts";
 import { el, frow, type Option, select, setText } from "../../ui.ts";
-import type { Changes } from "./changes.ts";
 import { type Choice, type PortChoice, type Rate, readChoices, reconcile } from "./speedchoice.ts";
 
 const CHOICES: readonly Option[] = [

@@ -1,10 +1,10 @@
 /**
- * What is changed on a unit's ports, one change after the other: each starts from what the one before
+ * What a page changes on its unit, one change after the other: each starts from what the one before
  * has left. What the unit refuses is told, on the rail too while the page is not shown.
  */
 
-import { changeLine } from "../../changeline.ts";
-import type { PageSignal } from "../../types.ts";
+import { changeLine } from "./changeline.ts";
+import type { PageSignal } from "./types.ts";
 
 export type Changes = ReturnType<typeof createChanges>;
 
