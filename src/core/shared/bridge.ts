@@ -15,6 +15,7 @@ import type {
   CableDiag,
   DeviceFeatures,
   EeeStatus,
+  EyeScanSettings,
   FieldFilterRecord,
   FirmwareImage,
   GeneratorParameters,
@@ -207,7 +208,7 @@ export interface BridgeMethods {
   memCapStop(id: number): boolean | null;
   memCapRead(id: number): Uint8Array | null;
   eyeStreamRead(id: number): { data: Uint8Array; gap: boolean } | null;
-  eyeScanStart(id: number, scan: UnnamedArgument): boolean | null;
+  eyeScanStart(id: number, scan: EyeScanSettings): boolean | null;
   eyeScanAbort(id: number): boolean | null;
   fpgaPeek(id: number, addr: number, len: number): number[] | null;
   fpgaPoke(id: number, addr: number, bytes: number[]): boolean | null;

@@ -314,3 +314,16 @@ export interface FirmwareImage {
   path: string;
   sealed: boolean;
 }
+
+/** Which sweep of a receiver's eye the unit is asked for. */
+export interface EyeScanSettings {
+  port?: number;
+  /** Both take 4 bits. */
+  prescale?: number;
+  verticalStep?: number;
+  /** The fine grid. */
+  fine?: boolean;
+  /** The centre row, or the centre column, alone. */
+  line?: boolean;
+  column?: boolean;
+}

@@ -1,19 +1,8 @@
 /** The unit's own sweep of an SFP receiver's eye. Its result arrives as a frame in the stream. */
 
+import type { EyeScanSettings } from "../../core/shared/unitrecords.ts";
 import { flag } from "./convert.ts";
 import { api } from "./library.ts";
-
-export interface EyeScanSettings {
-  port?: number;
-  /** Both take 4 bits. */
-  prescale?: number;
-  verticalStep?: number;
-  /** The fine grid. */
-  fine?: boolean;
-  /** The centre row, or the centre column, alone. */
-  line?: boolean;
-  column?: boolean;
-}
 
 export function eyeScanStart(id: number, settings: EyeScanSettings): boolean {
   const sweep = {

@@ -1,5 +1,6 @@
 import { CLOCK_NS, WINDOW_CLOCKS } from "../../core/shared/detectorclock.ts";
 import type { DetectorStatus, SecondSummary } from "../../core/shared/microburst.ts";
+import type { EyeScanSettings } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
 import { versions } from "./registers.ts";
@@ -85,7 +86,7 @@ export function microburstGetRate(device: Device, port: number) {
 }
 
 /** Arms the unit's own sweep of a receiver's eye; its result arrives in the capture stream. */
-export function eyeScanStart(device: Device, scan: capture.EyeScanSettings = {}): boolean {
+export function eyeScanStart(device: Device, scan: EyeScanSettings = {}): boolean {
   return capture.eyeScanStart(device.id, scan);
 }
 

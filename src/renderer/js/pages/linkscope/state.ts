@@ -1,0 +1,192 @@
+/**
+ * What is known of a unit's two receivers, and the scans that run on them. It outlives the page: a
+ * change of language builds that anew while a scan goes on.
+ */
+
+import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
+import type { Values } from "../../i18n.ts";
+import type { DeviceRecord } from "../../types.ts";
+import type { PortIndex } from "../../ui.ts";
+import { createReadings, type Readings } from "./readings.ts";
+import type { DeepPoint, Eye, FlankAnalysis, PortFindings } from "./records.ts";
+import { type Sweep, Volumes } from "./sweeps.ts";
+
+/** The first bitstreams with each ability. */
+export const FPGA = {
+  SEQUENCER: 396,
+  PCS_ERRORS: 403,
+  FINE_GRID: 404,
+  ONE_GIG: 405,
+  ABORT: 405,
+  LINES: 406,
+  COLUMNS: 407,
+  TALL_GRID: 440,
+  EQUALISERS: 444,
+  SECTIONS: 480,
+} as const;
+
+/** English, translated where it is shown; so are its values, which may be texts themselves. */
+export interface Said {
+  readonly text: string;
+  readonly values?: Values;
+}
+
+export type ScanKind = "quick" | "continuous" | "deep";
+
+/** A scan, from the click to its end. Whoever works on one stops when it is no longer its port's. */
+export interface Scan {
+  readonly kind: ScanKind;
+  /** The further looks of a deep scan, behind its first eye. */
+  readonly looks: readonly Sweep[];
+  readonly points: DeepPoint[];
+  /** How many of its sweeps are through. */
+  landed: number;
+  /** How often the unit was prepared again because its stream stayed silent. */
+  rebuilds: number;
+  /** Milliseconds since the epoch: the click, and from its first sweep on that sweep's start. */
+  at: number;
+  begun: boolean;
+  /** The other port's scan goes first. */
+  waits: boolean;
+  /** In bits compared: what the whole scan is expected to take, and what it has. */
+  total: number;
+  done: number;
+  /** Compared per second, once the scan has told. */
+  rate: number | null;
+  /** The share shown, which never goes back. */
+  shown: number;
+  /** Seconds left as last shown, and when that was. */
+  left: number | null;
+  leftAt: number;
+}
+
+/** How the last scan ended that ran to its end. */
+export interface Finished {
+  readonly kind: ScanKind;
+  readonly at: number;
+  readonly seconds: number;
+}
+
+export interface ScopePort extends PortFindings {
+  readonly index: PortIndex;
+  readonly letter: "A" | "B";
+  /** Names the link in the window's storage. */
+  readonly link: string;
+  /** Null until a reading told. */
+  linkUp: boolean | null;
+  /** Readings in a row that found it down. */
+  linkDownN: number;
+  oneGig: boolean | null;
+  /** The module is a copper one with a PHY of its own. */
+  copper: boolean;
+  /** Scans go on until they are stopped. */
+  continuous: boolean;
+  scan: Scan | null;
+  finished: Finished | null;
+  /** How the last scan went wrong, or what the one that runs has to say. */
+  said: Said | null;
+  /** What the host has swept so far, point by point. */
+  partial: Eye | null;
+  /** A deep scan went through since the unit was found. */
+  deepThisSession: boolean;
+  readonly volumes: Volumes;
+}
+
+/** What the page does with news. */
+export interface ScopeView {
+  /** Controls, progress and status follow the port. */
+  refresh(port: ScopePort): void;
+  /** A scan begins: the last eye leaves the surface, and a deep scan's figures the card. */
+  clear(port: ScopePort): void;
+  /** A whole grid is in. */
+  showEye(port: ScopePort, eye: Eye): void;
+  /** The looks of a deep scan are in. Answers what is wrong with them; null when they gave a fit. */
+  fit(port: ScopePort, points: readonly DeepPoint[]): string | null;
+  isShown(): boolean;
+}
+
+export interface Scope {
+  readonly unit: DeviceRecord;
+  readonly ports: Readonly<PerPort<ScopePort>>;
+  readonly readings: Readings;
+  /** Another program captures, or this one to disk, as far as the last reading tells. */
+  capturing: boolean;
+  /** Somebody sweeps, or gives the unit back after it. */
+  pumping: boolean;
+  /** A scan ended while nobody looked. */
+  doneUnseen: boolean;
+  view: ScopeView;
+}
+
+const NOBODY: ScopeView = {
+  refresh() {},
+  clear() {},
+  showEye() {},
+  fit: () => null,
+  isShown: () => false,
+};
+
+const createPort = ({ mac, id }: DeviceRecord, index: PortIndex): ScopePort => ({
+  index,
+  letter: index === 0 ? "A" : "B",
+  link: `${mac ?? id}.${index}`,
+  linkUp: null,
+  linkDownN: 0,
+  oneGig: null,
+  copper: false,
+  continuous: false,
+  scan: null,
+  finished: null,
+  said: null,
+  partial: null,
+  deepThisSession: false,
+  volumes: new Volumes(),
+  lastEye: null,
+  last: null,
+  jitFit: null,
+  qual: null,
+  bathtub: null,
+  rxNow: null,
+  pcsErr: 0,
+});
+
+/** The record of a unit is the same for as long as it is listed. */
+const scopes = new WeakMap<DeviceRecord, Scope>();
+
+export function scopeOf(unit: DeviceRecord): Scope {
+  const known = scopes.get(unit);
+  if (known) return known;
+  const scope: Scope = {
+    unit,
+    ports: [createPort(unit, 0), createPort(unit, 1)],
+    readings: createReadings(),
+    capturing: false,
+    pumping: false,
+    doneUnseen: false,
+    view: NOBODY,
+  };
+  scopes.set(unit, scope);
+  return scope;
+}
+
+export const fpgaOf = ({ unit }: Scope): number => unit.fpga ?? 0;
+
+/** A single reading that finds the port down is no lost link. */
+export const linkLost = ({ linkUp, linkDownN }: ScopePort): boolean =>
+  linkUp === false && linkDownN >= 2;
+
+export function takeReading(scope: Scope, reading: Reading): void {
+  if (!scope.readings.take(reading)) return;
+  const { links, speedMode, captureState } = reading;
+  if (captureState) {
+    const { running, kind, orphan } = captureState;
+    scope.capturing = running && kind !== "none" && !orphan;
+  }
+  for (const port of scope.ports) {
+    if (links) {
+      port.linkUp = port.index === 0 ? links.a : links.b;
+      port.linkDownN = port.linkUp ? 0 : port.linkDownN + 1;
+    }
+    if (speedMode) port.oneGig = speedMode[port.index];
+  }
+}
