@@ -7,6 +7,7 @@ import type { UnitEntry } from "./entry.ts";
 /** For a unit just found: no work of this process can be under way in it. */
 export function heal(entry: UnitEntry): void {
   clearSilencedBranches(entry);
+  releaseEqualisers(entry);
   clearTunnelCut(entry);
   releaseRing(entry);
 }
@@ -19,6 +20,20 @@ function clearSilencedBranches({ device: unit, info }: UnitEntry): void {
   if (mask & CAPTURE_SILENCED) {
     device.fpgaPoke(unit, device.REG.FEATURES, [mask & ~CAPTURE_SILENCED]);
     console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
+  }
+}
+
+const RECEIVERS = 0x0139;
+const EQUALISERS_HELD = 0x14;
+const FPGA_EQUALISERS = 444;
+
+/** It holds the receivers' equalisers too, and every later scan would give them back held. */
+function releaseEqualisers({ device: unit, info }: UnitEntry): void {
+  if ((info.fpga ?? 0) < FPGA_EQUALISERS) return;
+  const receivers = device.fpgaPeek(unit, RECEIVERS)?.[0] ?? 0;
+  if (receivers & EQUALISERS_HELD) {
+    device.fpgaPoke(unit, RECEIVERS, [receivers & ~EQUALISERS_HELD]);
+    console.log(`[device ${info.id} was left with its equalisers held - released]`);
   }
 }
 

@@ -1,4 +1,150 @@
-import type { Page } from "../types.ts";
-import { unbuilt } from "./unbuilt.ts";
+/** The eye of the signal that each SFP port receives, measured by the receiver while traffic goes on. */
 
-export const createLinkScope = (): Page => unbuilt("Link Scope");
+import { has, notGenerator, OPT } from "../opts.ts";
+import type { Page, PageContext, PageSignal } from "../types.ts";
+import { el, help, row, sectionTitle, themeColors } from "../ui.ts";
+import { whileShown } from "../whileshown.ts";
+import { analyse } from "./linkscope/analysis.ts";
+import { createCard, type PortCard } from "./linkscope/card.ts";
+import { clearDeep, finishJitter, restoreJitter, showDeep } from "./linkscope/deepresult.ts";
+import { findings } from "./linkscope/findings.ts";
+import { hostScan } from "./linkscope/hostsweep.ts";
+import { refreshBaseBtn, showInterpretation, toggleBaseline } from "./linkscope/interpret.ts";
+import { deepPlan } from "./linkscope/ladder.ts";
+import { createModulePoll } from "./linkscope/modules.ts";
+import { healUnit, startPump } from "./linkscope/pump.ts";
+import { beginScan, stopScan } from "./linkscope/session.ts";
+import {
+  FPGA,
+  fpgaOf,
+  type ScanKind,
+  type ScopePort,
+  scopeOf,
+  takeReading,
+} from "./linkscope/state.ts";
+
+const FIRST_FPGA = 394;
+const POLL_MS = 1000;
+const TICK_MS = 100;
+
+const HELP =
+  "Link Scope qualifies each optical link from the inside: the receiver measures the signal it gets, and the measurements are extrapolated to the error rate the link would show over hours of traffic. Quick scan gives the picture and the margins in a few seconds. Deep scan measures longer and gives the error rate, the jitter and its likely cause.";
+
+export function createLinkScope(context: PageContext): Page {
+  const unit = context.device();
+  if (!unit) throw new Error("only listed units have pages");
+  const scope = scopeOf(unit);
+  const signal: PageSignal = { busy: false, alert: false, good: false };
+  const cards = [createPortCard(scope.ports[0]), createPortCard(scope.ports[1])] as const;
+  const cardOf = ({ index }: ScopePort) => cards[index];
+  const pollModules = createModulePoll(scope, (port) => cardOf(port).showPower());
+  let ticking = 0;
+
+  const root = el(
+    "div",
+    { class: "page linkscope" },
+    el("div", { class: "scope-heading" }, sectionTitle("Link Scope"), help(HELP)),
+    row(cards.map(({ card }) => card)),
+  );
+  const modules = whileShown(root, POLL_MS, pollModules);
+
+  function createPortCard(port: ScopePort): PortCard {
+    const card: PortCard = createCard(scope, port, {
+      quick: () => start(port, port.continuous ? "continuous" : "quick"),
+      deep: () => start(port, "deep"),
+      stop: () => stopScan(scope, port),
+      reference: () => toggleBaseline(port, card),
+    });
+    return card;
+  }
+
+  function start(port: ScopePort, kind: ScanKind): void {
+    beginScan(scope, port, kind, kind === "deep" ? deepPlan(scope, port) : []);
+    void (fpgaOf(scope) < FPGA.SEQUENCER ? hostScan(scope, port) : startPump(scope));
+  }
+
+  /** All that is known of a port: a new page takes over what the last one was at. */
+  function showAll(port: ScopePort): void {
+    const card = cardOf(port);
+    card.eye.show(port.partial ?? port.lastEye);
+    showDeep(port, card);
+    showInterpretation(port, card);
+    refreshBaseBtn(port, card);
+    card.refresh();
+  }
+
+  function showSignal(): void {
+    if (root.isConnected) scope.doneUnseen = false;
+    const scanning = scope.ports.some(({ scan }) => scan);
+    signal.busy = scanning || scope.doneUnseen;
+    signal.busyWhy = scanning ? "eye scan running" : "a scan has finished";
+  }
+
+  scope.view = {
+    isShown: () => root.isConnected,
+
+    refresh(port) {
+      cardOf(port).refresh();
+      if (port.partial) cardOf(port).eye.show(port.partial);
+    },
+
+    clear(port) {
+      clearDeep(port, cardOf(port));
+      cardOf(port).eye.clear();
+    },
+
+    showEye(port, eye) {
+      const card = cardOf(port);
+      port.lastEye = eye;
+      port.last = analyse(eye);
+      card.eye.show(eye);
+      showInterpretation(port, card);
+      refreshBaseBtn(port, card);
+    },
+
+    fit(port, points) {
+      const wrong = finishJitter(port, cardOf(port), points);
+      port.deepThisSession ||= wrong === null;
+      return wrong;
+    },
+  };
+  scope.ports.forEach(showAll);
+
+  return {
+    title: "Link Scope",
+    root,
+    signal,
+    available: (device) =>
+      has(device, OPT.SFP) && (device.fpga ?? 0) >= FIRST_FPGA && notGenerator(device),
+
+    mount() {
+      for (const port of scope.ports) {
+        if (port.deepThisSession && !port.scan) restoreJitter(port, cardOf(port));
+        refreshBaseBtn(port, cardOf(port));
+      }
+      ticking = window.setInterval(() => {
+        for (const { rxChart } of cards) if (!rxChart.canvas.hidden) rxChart.tick();
+      }, TICK_MS);
+      void modules.now();
+      void healUnit(scope);
+    },
+
+    unmount: () => clearInterval(ticking),
+
+    onSample(reading) {
+      takeReading(scope, reading);
+      for (const card of cards) card.refresh();
+      showSignal();
+      modules.withReading(reading);
+    },
+
+    onTheme() {
+      for (const { eye, quality, bathtub, rxChart } of cards) {
+        for (const drawing of [eye, quality, bathtub]) drawing.draw();
+        rxChart.setTheme(themeColors());
+      }
+    },
+
+    report: () => scope.ports.flatMap((port) => findings(port, cardOf(port))),
+  };
+}

@@ -8,7 +8,7 @@ import type { Values } from "../../i18n.ts";
 import type { DeviceRecord } from "../../types.ts";
 import type { PortIndex } from "../../ui.ts";
 import { createReadings, type Readings } from "./readings.ts";
-import type { DeepPoint, Eye, FlankAnalysis, PortFindings } from "./records.ts";
+import type { DeepPoint, Eye, PortFindings } from "./records.ts";
 import { type Sweep, Volumes } from "./sweeps.ts";
 
 /** The first bitstreams with each ability. */
@@ -177,10 +177,11 @@ export const linkLost = ({ linkUp, linkDownN }: ScopePort): boolean =>
 
 export function takeReading(scope: Scope, reading: Reading): void {
   if (!scope.readings.take(reading)) return;
-  const { links, speedMode, captureState } = reading;
+  const { links, speedMode, capture, captureState } = reading;
   if (captureState) {
     const { running, kind, orphan } = captureState;
-    scope.capturing = running && kind !== "none" && !orphan;
+    const elsewhere = running && kind !== "none" && !orphan;
+    scope.capturing = elsewhere || !!capture?.running;
   }
   for (const port of scope.ports) {
     if (links) {

@@ -1,0 +1,296 @@
+/** Scans on a unit that answers as the real one does, against a clock that nobody waits for. */
+
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { Bridge } from "../../../../core/shared/bridge.ts";
+import type { Reading } from "../../../../core/shared/reading.ts";
+import type { EyeScanSettings } from "../../../../core/shared/unitrecords.ts";
+import type { DeviceRecord } from "../../types.ts";
+import { deepPlan } from "./ladder.ts";
+import { startPump } from "./pump.ts";
+import { beginScan, stopScan } from "./session.ts";
+import { type ScanKind, type Scope, type ScopePort, scopeOf, takeReading } from "./state.ts";
+import { SHAPES } from "./sweeps.ts";
+
+/** What the unit holds, and how it fails. */
+let registers: Map<number, number>;
+let transceiver: Map<string, number>;
+let calls: string[];
+let answers: Partial<Record<keyof Bridge, unknown>>;
+let frames: { at: number; bytes: Uint8Array }[];
+let sequence: number;
+
+/** Clean in the middle half of its columns and rows. */
+function eyeFrame({ port = 0, prescale = 0, ...request }: EyeScanSettings): Uint8Array {
+  const { cols, rows } =
+    Object.values(SHAPES).find(
+      (shape) =>
+        !!shape.request.line === !!request.line &&
+        !!shape.request.column === !!request.column &&
+        shape.request.verticalStep === request.verticalStep,
+    ) ?? SHAPES["33"];
+  const bytes = new Uint8Array(20 + 4 * cols * rows);
+  const data = new DataView(bytes.buffer);
+  bytes.set([0x88, 0xb5, 0x4b, 0x56, 0x4b, 0x56, 0x45, 0x59, 2, port, cols, rows, prescale]);
+  data.setUint16(13, sequence++, true);
+  data.setUint8(17, rows);
+  const isClean = (place: number, count: number) =>
+    count === 1 || Math.abs(place / (count - 1) - 0.5) <= 0.27 - prescale / 100;
+  for (let at = 0; at < cols * rows; at++) {
+    const clean = isClean(at % cols, cols) && isClean(Math.floor(at / cols), rows);
+    data.setUint16(20 + 4 * at, clean ? 0 : 65535, true);
+    data.setUint16(22 + 4 * at, clean ? 65535 : 40, true);
+  }
+  return bytes;
+}
+
+function arrived(): Uint8Array {
+  const now = Date.now();
+  const due = frames.filter(({ at }) => at <= now);
+  frames = frames.filter(({ at }) => at > now);
+  return Uint8Array.from(due.flatMap(({ bytes }) => [...bytes]));
+}
+
+const unitAnswers = {
+  fpgaPeek: (_: number, address: number) => [registers.get(address) ?? 0],
+  fpgaPoke(_: number, address: number, [byte = 0]: number[]) {
+    registers.set(address, byte);
+    return true;
+  },
+  drpAccess(_: number, port: number, address: number, write: boolean, word: number) {
+    const key = `${port}:${address.toString(16)}`;
+    if (write) transceiver.set(key, word);
+    return { data: transceiver.get(key) ?? 0, timeout: false };
+  },
+  setSpeed: () => true,
+  memCapStart() {
+    registers.set(0x0120, (registers.get(0x0120) ?? 0) & ~0x08); // as the firmware does
+    return true;
+  },
+  memCapStop: () => true,
+  memCapRead: arrived,
+  eyeStreamRead: () => ({ data: arrived(), gap: false }),
+  eyeScanStart(_: number, request: EyeScanSettings) {
+    const seconds = 1 + (request.prescale ?? 0);
+    frames.push({ at: Date.now() + 1000 * seconds, bytes: eyeFrame(request) });
+    return true;
+  },
+  eyeScanAbort() {
+    frames = [];
+    return true;
+  },
+} satisfies Partial<Record<keyof Bridge, unknown>>;
+
+const WATCHED = /^(setSpeed|memCap(Start|Stop)|eyeScan(Start|Abort)|fpgaPoke)$/;
+
+let scopes: Scope[];
+
+function open(fpga: number): Scope {
+  const unit = { id: 7, mac: "02:00", fpga, portMap: [0, 1] } as unknown as DeviceRecord;
+  const scope = scopeOf(unit);
+  scopes.push(scope);
+  return scope;
+}
+
+const up = (rest: Partial<Reading> = {}) =>
+  ({ at: Date.now(), links: { a: true, b: true }, speedMode: [false, false], ...rest }) as Reading;
+
+function scan(scope: Scope, port: ScopePort, kind: ScanKind): void {
+  beginScan(scope, port, kind, kind === "deep" ? deepPlan(scope, port) : []);
+  void startPump(scope);
+}
+
+const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
+const sweeps = () => calls.filter((call) => call.startsWith("eyeScanStart"));
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1e12 });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  registers = new Map([
+    [0x0120, 0x23],
+    [0x0139, 0x40],
+    [0x0140, 0],
+    [0x0141, 0],
+  ]);
+  transceiver = new Map(
+    [0, 1].flatMap((port) => [
+      [`${port}:2a`, 0x1234],
+      [`${port}:82`, 0x20],
+    ]),
+  );
+  calls = [];
+  answers = {};
+  frames = [];
+  sequence = 1;
+  scopes = [];
+  const call =
+    (name: keyof Bridge) =>
+    async (...args: never[]) => {
+      if (WATCHED.test(name)) calls.push(`${name} ${JSON.stringify(args.slice(1))}`);
+      const answer = name in answers ? answers[name] : Reflect.get(unitAnswers, name);
+      return typeof answer === "function" ? answer(...args) : (answer ?? null);
+    };
+  vi.stubGlobal("kelvane", new Proxy({}, { get: (_, name) => call(name as keyof Bridge) }));
+  const reading = setInterval(() => {
+    for (const scope of scopes) takeReading(scope, up());
+  }, 1000);
+  return () => clearInterval(reading);
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** After a scan the unit is as it was before. */
+function expectUntouched(): void {
+  expect([...registers.values()]).toEqual([0x23, 0x40, 0, 0]);
+  expect(transceiver.get("0:2a")).toBe(0x1234);
+}
+
+it.each([490, 460, 410])("build %i: an eye, and the unit as it was", async (fpga) => {
+  const scope = open(fpga);
+  const [a] = scope.ports;
+  const showEye = vi.fn();
+  scope.view = { ...scope.view, showEye };
+  await seconds(2);
+  scan(scope, a, "quick");
+  await seconds(10);
+  expect(showEye).toHaveBeenCalledOnce();
+  expect(a).toMatchObject({ scan: null, said: null, finished: { kind: "quick" } });
+  expect(sweeps()).toHaveLength(1);
+  expect(calls.some((call) => call.startsWith("memCapStart"))).toBe(fpga < 480);
+  expect(scope.pumping).toBe(false);
+  expectUntouched();
+});
+
+it("the link is dropped once, and waited for", async () => {
+  transceiver.set("0:82", 0);
+  const scope = open(490);
+  await seconds(2);
+  for (const expected of [2, 2]) {
+    scan(scope, scope.ports[0], "quick");
+    await seconds(15);
+    expect(scope.ports[0].finished).not.toBeNull();
+    expect(calls.filter((call) => call.startsWith("setSpeed"))).toHaveLength(expected);
+  }
+});
+
+it("a speed that is not taken back is tried again, and the next scan drops the link anew", async () => {
+  transceiver.set("0:82", 0);
+  answers.setSpeed = (_: number, __: number, oneGig: boolean) => oneGig;
+  const scope = open(490);
+  await seconds(2);
+  scan(scope, scope.ports[0], "quick");
+  await seconds(15);
+  expect(calls.filter((call) => call === "setSpeed [0,false]")).toHaveLength(3);
+  expect(scope.ports[0].said?.text).toBe("scan failed: {e}");
+  expect(transceiver.get("0:82")).toBe(0);
+  expectUntouched();
+});
+
+it("a capture that runs is left alone where a scan would silence it", async () => {
+  const scope = open(460);
+  const [a] = scope.ports;
+  const captures = (kind: string, orphan = false) =>
+    takeReading(scope, up({ captureState: { running: true, kind, orphan } } as Partial<Reading>));
+  captures("disk");
+  scan(scope, a, "quick");
+  await seconds(0.5);
+  expect(a.said?.values).toEqual({ e: "memory capture refused (a disk capture running?)" });
+  expect(calls).toEqual([]);
+
+  await seconds(0.1);
+  captures("memory", true);
+  scan(scope, a, "quick");
+  await seconds(10);
+  expect(a.finished).not.toBeNull();
+});
+
+it.each([
+  ["eyeScanStart", false, "the device refused the sweep"],
+  ["memCapStart", false, "memory capture refused (a disk capture running?)"],
+  ["fpgaPeek", null, /^The device stopped answering/],
+  ["memCapRead", null, /^The device stopped answering/],
+  ["memCapRead", () => new Promise(() => {}), "memory-capture read timed out"],
+] as const)(
+  "%s answers %o: the scan says so and gives the unit back",
+  async (name, answer, why) => {
+    const scope = open(460);
+    answers[name] = answer;
+    scan(scope, scope.ports[0], "quick");
+    await seconds(30);
+    const { said, scan: running } = scope.ports[0];
+    expect(running).toBeNull();
+    expect(said?.values?.e).toMatch(why);
+    expect(scope.pumping).toBe(false);
+    if (name === "fpgaPeek") expect(calls).toEqual([]);
+    else expect(calls.filter((call) => call.startsWith("memCapStop"))).not.toEqual([]);
+    expectUntouched();
+  },
+);
+
+it("a stream that stays silent is prepared anew, three times, before the scan gives up", async () => {
+  const scope = open(490);
+  let silent = 2;
+  answers.eyeScanStart = (id: number, request: EyeScanSettings) =>
+    silent-- > 0 || unitAnswers.eyeScanStart(id, request);
+  scan(scope, scope.ports[0], "quick");
+  await seconds(45);
+  expect(scope.ports[0]).toMatchObject({ said: null, finished: { kind: "quick" } });
+  expect(sweeps()).toHaveLength(3);
+
+  calls = [];
+  silent = 99;
+  scan(scope, scope.ports[0], "quick");
+  await seconds(120);
+  expect(scope.ports[0].said?.values?.e).toMatch(/^the device sent no eye/);
+  expect(sweeps()).toHaveLength(5); // the last one is asked for twice
+  expectUntouched();
+});
+
+it("a stopped scan leaves its port free at once, and the next click gets a sweep of its own", async () => {
+  const scope = open(490);
+  const [a] = scope.ports;
+  scan(scope, a, "deep");
+  await seconds(5);
+  stopScan(scope, a);
+  scan(scope, a, "quick");
+  await seconds(10);
+  expect(a).toMatchObject({ scan: null, finished: { kind: "quick" } });
+  expect(calls.filter((call) => call.startsWith("eyeScanAbort"))).toHaveLength(1);
+  expect(sweeps().at(-1)).toContain('"verticalStep":1');
+  expectUntouched();
+});
+
+it("a deep scan keeps its line to the end, and a continuous one lets others through", async () => {
+  const scope = open(490);
+  const [a, b] = scope.ports;
+  const fit = vi.fn(() => null);
+  scope.view = { ...scope.view, fit };
+  scan(scope, a, "deep");
+  await seconds(3);
+  scan(scope, b, "quick");
+  await seconds(20);
+  expect(b.scan).toMatchObject({ waits: true, begun: false });
+  const shown: number[] = [];
+  while (a.scan) {
+    shown.push(a.scan.shown);
+    await seconds(1);
+  }
+  expect(shown).toEqual([...shown].sort((one, other) => one - other));
+  const points = (fit.mock.calls[0] as unknown[])[1] as { ax: string }[];
+  expect(points.map(({ ax }) => ax).join("")).toBe("hhhhhhhhhhhvvvvv");
+  await seconds(5);
+  expect(b.finished).not.toBeNull();
+
+  calls = [];
+  scan(scope, a, "continuous");
+  scan(scope, b, "continuous");
+  await seconds(8);
+  const ports = sweeps().map((call) => (call.includes('"port":1') ? "b" : "a"));
+  expect(ports.join("")).toMatch(/^(ab){2,}a?$/);
+  stopScan(scope, a);
+  stopScan(scope, b);
+  await seconds(5);
+  expect(scope.pumping).toBe(false);
+  expectUntouched();
+});

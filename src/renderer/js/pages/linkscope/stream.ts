@@ -1,0 +1,117 @@
+/** The way that eyes take from the unit to the window. It depends on the bitstream. */
+
+import { pause } from "../../pause.ts";
+import type { PortIndex } from "../../ui.ts";
+import { EyeReader } from "./eyeframe.ts";
+import type { EyeFrame } from "./records.ts";
+import { FPGA, fpgaOf, type Scope } from "./state.ts";
+import { eyeLog } from "./trace.ts";
+import { regardless, type UnitCalls } from "./unitcalls.ts";
+
+export const ENABLES = 0x0120;
+/** The capture's branches are silent, and the sequencer may send through them. */
+export const SILENCED = 0x08;
+const RING = 0x0140;
+const RING_HELD = 0x02;
+
+const DRAIN_READS = 20;
+export const CAPTURE_REFUSED = "memory capture refused (a disk capture running?)";
+export const NO_EYE = "the device sent no eye - try again, and check the link";
+
+/** What the unit got for a scan is taken back in the opposite order. */
+export type Restore = () => Promise<unknown>;
+
+export interface EyeStream {
+  readonly reader: EyeReader;
+  open(): Promise<void>;
+  /** Gives the reader what has come. Answers how many bytes that were; null when nobody answered. */
+  read(): Promise<number | null>;
+  /** A link that dropped leaves the capture ring unaligned, and sweeps without a frame. */
+  realign(): Promise<void>;
+}
+
+export function createStream(
+  scope: Scope,
+  calls: UnitCalls,
+  restores: Restore[],
+  onFrame: (frame: EyeFrame, port: PortIndex) => void,
+): EyeStream {
+  const reader = new EyeReader(scope.unit.portMap, onFrame);
+  const sections = fpgaOf(scope) >= FPGA.SECTIONS;
+
+  async function take(): Promise<{ data: Uint8Array; gap: boolean } | null> {
+    if (sections) return calls.readSections();
+    if (scope.capturing) throw new Error(CAPTURE_REFUSED); // it has begun meanwhile
+    const data = await calls.readCapture();
+    return data && { data, gap: false };
+  }
+
+  /** Throws away what waits from before. */
+  async function drain(): Promise<void> {
+    for (let reads = 0; reads < DRAIN_READS; reads++) {
+      const taken = await take();
+      // a driver that is too old for the sections never has any
+      if (!taken && sections) throw new Error(NO_EYE);
+      if (!taken?.data.length) break;
+    }
+    reader.empty();
+  }
+
+  async function flush(): Promise<void> {
+    await calls.setBits(RING, RING_HELD, RING_HELD, "flush hold");
+    await pause(35);
+    await calls.setBits(RING, RING_HELD, 0, "flush release");
+  }
+
+  const silence = (label: string) => calls.setBits(ENABLES, SILENCED, SILENCED, label);
+
+  async function startCapture(): Promise<void> {
+    restores.push(() => calls.stopCapture());
+    if ((await calls.startCapture()) === true) return;
+    await regardless(calls.stopCapture());
+    await pause(300);
+    if ((await calls.startCapture()) !== true) throw new Error(CAPTURE_REFUSED);
+  }
+
+  return {
+    reader,
+
+    /**
+     * Before the sections, eyes come among captured frames, and only while the capture is silenced: one
+     * that runs would lose its frames to a scan that the unit refuses anyway.
+     */
+    async open() {
+      if (sections) {
+        await drain();
+        eyeLog("sections", { fpga: fpgaOf(scope) });
+        return;
+      }
+      if (scope.capturing) throw new Error(CAPTURE_REFUSED);
+      const before = await silence("mask set");
+      restores.push(() =>
+        calls
+          .setBits(ENABLES, SILENCED, before, "mask restore")
+          .catch(() => calls.write(ENABLES, before, "mask restore")),
+      );
+      await flush();
+      await startCapture();
+      await drain();
+      // the start of the data path writes the enables anew
+      eyeLog("mask", { before, afterMemcap: await silence("mask set again") });
+    },
+
+    async read() {
+      const taken = await take();
+      if (!taken) return null;
+      if (taken.gap) reader.empty();
+      reader.add(taken.data);
+      return taken.data.length;
+    },
+
+    async realign() {
+      await flush();
+      await pause(300);
+      await drain();
+    },
+  };
+}
