@@ -4,11 +4,13 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { beforeAll, expect, it } from "vitest";
 import { simPlug, simReset, simSet } from "../sim/library.ts";
 import { handleOf } from "../sim/testing.ts";
+import type { EyeScanSettings } from "../src/core/shared/unitrecords.ts";
 import * as capture from "../src/main/capture.ts";
 import { StreamLink } from "../src/main/streamlink.ts";
-import { analyse, analyseLine } from "../src/renderer/js/pages/linkscope/analysis.ts";
+import { analyse } from "../src/renderer/js/pages/linkscope/analysis.ts";
 import { EyeReader } from "../src/renderer/js/pages/linkscope/eyeframe.ts";
 import { fitJitter } from "../src/renderer/js/pages/linkscope/jitterfit.ts";
+import { pointOf } from "../src/renderer/js/pages/linkscope/ladder.ts";
 import type { DeepPoint, Eye } from "../src/renderer/js/pages/linkscope/records.ts";
 import { until } from "./until.ts";
 
@@ -33,7 +35,7 @@ beforeAll(async () => {
   }
 });
 
-async function sweep(settings: capture.EyeScanSettings): Promise<Eye> {
+async function sweep(settings: EyeScanSettings): Promise<Eye> {
   expect(capture.eyeScanStart(tap, { port: 0, ...settings })).toBe(true);
   const found = await until(() => {
     stream.feed(capture.streamBlocks(tap) ?? new Uint8Array());
@@ -52,10 +54,7 @@ const DEEP = [
 async function deepScan(): Promise<DeepPoint[]> {
   const points: DeepPoint[] = [];
   for (const look of DEEP) {
-    const flanks = analyseLine(await sweep(look));
-    const { floor, hOpen: open, leftUI: left, rightUI: right, sigmaL: sl, sigmaR: sr } = flanks;
-    const ax = "line" in look ? "h" : "v";
-    points.push({ ax, floor, open, left, right, sl, sr, cmp: flanks.cmpBits });
+    points.push(pointOf(await sweep(look)));
   }
   return points;
 }
