@@ -88,7 +88,7 @@ function chartImage(
   canvas.style.cssText = "display: block; width: 100%; height: 100%";
   const ctx = canvas.getContext("2d");
   if (!ctx) return null;
-  const holder = el("div", { class: "offscreen" }, canvas);
+  const holder = el("div", { class: "offscreen", "data-theme": "light" }, canvas);
   holder.style.width = `${width}px`;
   holder.style.height = `${height}px`;
   document.body.append(holder);
@@ -130,8 +130,9 @@ export function chartOf(
   title: string,
   chart: ReportableChart | null | undefined,
   height = 240,
+  width = WIDTH,
 ): ChartBlock | null {
-  const picture = chartImage(chart, WIDTH, height, null);
+  const picture = chartImage(chart, width, height, null);
   return picture && { ...picture, title };
 }
 

@@ -13,6 +13,9 @@ const LOW_DBM = -10;
 const LOST_DBM = -14;
 
 const isOffCentre = ({ hOpen, hMid }: EyeAnalysis) => hOpen > 0 && Math.abs(hMid) > 0.08;
+/** What random jitter takes of a bit at one error in 1e12, in picoseconds. */
+const randomAt12 = ({ rj }: JitterFit) => 2 * Q12 * rj;
+
 const percent = (share: number) => Math.round(share * 100);
 
 /** The paragraph under the verdict; empty before a deep scan, and when there is no jitter. */
@@ -27,7 +30,7 @@ export function jitterOrigin(
       { st: fixed(fit.stepPs, 1) },
     );
   }
-  const random = 2 * Q12 * fit.rj;
+  const random = randomAt12(fit);
   const total = fit.dj + random;
   if (total <= 0) return "";
   const sentences = [mainOrigin(fit, random, rxNow)];
@@ -124,18 +127,17 @@ function onLevel({ hOpen, vOpen }: EyeAnalysis, base: Baseline | null): Recommen
   );
 }
 
-function onTiming(m: EyeAnalysis, fit: JitterFit | null): Recommendation | null {
-  const width = hNorm(m);
-  if (m.hOpen <= 0 || width >= 0.72 || width > m.vOpen / 0.6) return null;
+/** What closes the eye in time, as the paragraph on the jitter's origin has it. */
+function onJitter({ hOpen }: EyeAnalysis, fit: JitterFit | null): Recommendation {
   if (!fit) {
     return advise(
       "Run the Jitter analysis: the cause decides the fix",
       "the timing margin is low ({h} % UI) - channel and noise need different cures",
-      { h: percent(m.hOpen) },
+      { h: percent(hOpen) },
     );
   }
   const [d, r] = [fit.dj, fixed(fit.rj, 1)];
-  return fit.dj > 2 * fit.rj
+  return fit.dj > randomAt12(fit)
     ? advise(
         "Shorten the run or move to a better-rated cable, and inspect both connectors",
         "deterministic jitter dominates (DJ ~{d} ps vs RJ ~{r} ps) - a channel signature",
@@ -146,6 +148,12 @@ function onTiming(m: EyeAnalysis, fit: JitterFit | null): Recommendation | null 
         "random jitter dominates (RJ ~{r} ps) - a better cable will not help",
         { r },
       );
+}
+
+/** The timing margin is thin, and the level margin is not the thinner one. */
+function isTight(m: EyeAnalysis): boolean {
+  const width = hNorm(m);
+  return m.hOpen > 0 && width < 0.72 && width <= m.vOpen / 0.6;
 }
 
 function onDrift(m: EyeAnalysis, base: Baseline | null): Recommendation | null {
@@ -180,7 +188,7 @@ export function recommend(
       ),
     onPower(rxNow),
     onLevel(m, base),
-    onTiming(m, jitFit),
+    isTight(m) && onJitter(m, jitFit),
     isOffCentre(m) &&
       advise(
         "Look at the transmitter: duty-cycle distortion shifts the eye",
@@ -192,5 +200,7 @@ export function recommend(
       advise("Check the transmitter drive levels", "one half of the eye is compressed"),
     onDrift(m, base),
   ];
-  return all.filter((each) => each !== null && each !== false).slice(0, 3);
+  const found = all.filter((each) => each !== null && each !== false);
+  const isThin = m.verdict === "Critical" || m.verdict === "Marginal";
+  return found.length === 0 && isThin ? [onJitter(m, jitFit)] : found.slice(0, 3);
 }

@@ -67,7 +67,7 @@ export class Bathtub extends Drawing {
     const { plot } = this;
     if (!ctx || !plot) return;
     const top = this.drawLegend(ctx, plot) + 6;
-    const axes = axesIn(this.inside({ left: 48, right: 10, top, bottom: 32 }), plot);
+    const axes = axesIn(this.inside({ left: 52, right: 10, top, bottom: 32 }), plot);
     this.drawZones(ctx, axes, plot);
     this.drawShares(ctx, axes);
     this.drawRates(ctx, axes);
@@ -148,13 +148,14 @@ export class Bathtub extends Drawing {
     ctx.setLineDash([]);
   }
 
-  private drawCaptions(ctx: CanvasRenderingContext2D, { x, y, w, h }: Axes): void {
+  private drawCaptions(ctx: CanvasRenderingContext2D, { x, y, w }: Axes): void {
     ctx.textBaseline = "alphabetic";
     this.write(t("bit error rate asked of the link"), x + w / 2, this.h - 4, "center");
     ctx.save();
-    ctx.translate(11, y + h / 2);
+    const height = this.h - y;
+    ctx.translate(11, y + height / 2);
     ctx.rotate(-Math.PI / 2);
-    this.write(t("eye still open, share of one bit"), 0, 0, "center");
+    this.write(t("eye still open, share of one bit"), 0, 0, "center", height);
     ctx.restore();
   }
 

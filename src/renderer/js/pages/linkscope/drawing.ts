@@ -3,21 +3,25 @@
 import { CanvasChart, font } from "../../chart/surface.ts";
 import { paletteColour } from "../../ui/theme.ts";
 
-type Align = CanvasTextAlign;
-
 export abstract class Drawing extends CanvasChart {
   /** As the theme has it that the canvas lies in. */
   protected colour(name: string): string {
     return paletteColour(name, this.canvas.isConnected ? this.canvas : undefined);
   }
 
-  /** A small text in the muted colour, which most of them are. */
-  protected write(text: string, x: number, y: number, align: Align = "left"): void {
+  /** A small text in the muted colour, which most of them are; one longer than `most` is narrowed. */
+  protected write(
+    text: string,
+    x: number,
+    y: number,
+    align: CanvasTextAlign = "left",
+    most?: number,
+  ): void {
     const { ctx } = this;
     if (!ctx) return;
     ctx.font = font(11);
     ctx.fillStyle = this.colour("muted");
     ctx.textAlign = align;
-    ctx.fillText(text, x, y);
+    ctx.fillText(text, x, y, most);
   }
 }

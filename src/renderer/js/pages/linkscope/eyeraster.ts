@@ -82,7 +82,9 @@ export function rasterise(eye: Eye, { data, width, height }: ImageData): void {
   const { values, floorLog } = fieldOf(eye);
   const colours = colourTable(floorLog);
   const pixels = new Uint32Array(data.buffer);
-  for (const [i, value] of drawnOut(values, eye, width, height).entries()) {
-    pixels[i] = colours[Math.min(255, Math.max(0, Math.round(value * 255)))] as number;
+  const places = drawnOut(values, eye, width, height);
+  for (let i = 0; i < pixels.length; i++) {
+    const place = Math.round((places[i] as number) * 255);
+    pixels[i] = colours[Math.min(255, Math.max(0, place))] as number;
   }
 }

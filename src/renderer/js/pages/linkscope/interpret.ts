@@ -50,18 +50,18 @@ function showMeasurements(port: PortFindings, view: FindingsView, m: EyeAnalysis
   setText(view.baseLine, comparison(m, port.jitFit, loadBaseline(port.link)));
 }
 
-function bannerOf({ verdict, hOpen, vOpen }: EyeAnalysis): string {
+function bannerOf({ verdict, centreErr, hOpen, vOpen }: EyeAnalysis): string {
   const values = { h: percent(hOpen), v: percent(vOpen) };
-  switch (verdict) {
-    case "Critical":
-      return t("This link is making errors - act now.");
-    case "Marginal":
-      return t("Margins are thin (H {h} % UI, V {v} %) - see the recommendations.", values);
-    case "Good":
-      return t("Healthy link - comfortable margins (H {h} % UI, V {v} %).", values);
-    case "Excellent":
-      return t("Excellent link - margin everywhere (H {h} % UI, V {v} %).", values);
+  if (verdict === "Excellent") {
+    return t("Excellent link - margin everywhere (H {h} % UI, V {v} %).", values);
   }
+  if (verdict === "Good") {
+    return t("Healthy link - comfortable margins (H {h} % UI, V {v} %).", values);
+  }
+  // a deep scan also calls a link critical that has made no errors yet
+  return centreErr > 0 || hOpen === 0
+    ? t("This link is making errors - act now.")
+    : t("Margins are thin (H {h} % UI, V {v} %) - see the recommendations.", values);
 }
 
 const toneOf = (verdict: string): ChipKind =>

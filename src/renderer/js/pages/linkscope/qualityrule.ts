@@ -79,18 +79,17 @@ export class QualityRule extends Drawing {
   }
 
   private drawNeedle(ctx: CanvasRenderingContext2D, x: number): void {
-    const shape = (half: number, top: number, bottom: number, head: number, tip: number) => {
-      ctx.fillRect(x - half, top, 2 * half, bottom - top);
+    const shape = (colour: string, half: number, head: number, top: number, foot: number) => {
+      ctx.fillStyle = this.colour(colour);
+      ctx.fillRect(x - half, top, 2 * half, foot - top);
       ctx.beginPath();
-      ctx.moveTo(x - head, tip);
-      ctx.lineTo(x + head, tip);
-      ctx.lineTo(x, top);
+      ctx.moveTo(x - head, top);
+      ctx.lineTo(x + head, top);
+      ctx.lineTo(x, top + 1.4 * head);
       ctx.fill();
     };
-    ctx.fillStyle = this.colour("surface-card"); // keeps it clear of what lies under it
-    shape(4, 18, 50, 8, 10);
-    ctx.fillStyle = this.colour("text");
-    shape(1.5, 21, 47, 6.5, 11);
+    shape("surface-card", 4, 8, 18, 50); // keeps it clear of what lies under it
+    shape("text", 1.5, 6, 19, 47);
   }
 
   private drawReading(ctx: CanvasRenderingContext2D, { pe, band, floorTxt }: QualityMarks): void {

@@ -1,0 +1,91 @@
+import { beforeEach, expect, it, vi } from "vitest";
+import { jitterOrigin, recommend } from "./advice.ts";
+import type { EyeAnalysis, JitterFit } from "./records.ts";
+import { clearBaseline, comparison, loadBaseline, saveBaseline } from "./reference.ts";
+
+const EYE: EyeAnalysis = {
+  ...{ hOpen: 0.53, vOpen: 0.52, ber: 0, floor: 1.9e-7, centreErr: 0, verdict: "Excellent" },
+  ...{ cmpBits: 1e9, oneGig: false, hMid: 0, vAsym: 0, at: Date.UTC(2026, 0, 5, 12) },
+};
+const FIT: JitterFit = {
+  ...{ rj: 0.5, dj: 20, tj: 27, pe: 72, stepPs: 1.5, rjFloor: 1.3, floor: 1.9e-10 },
+  ...{ rjBound: true, djBound: false },
+};
+const QUIET = { jitFit: null, rxNow: null, pcsErr: 0 };
+
+const acts = (
+  m: Partial<EyeAnalysis>,
+  facts: Partial<Parameters<typeof recommend>[1]> = {},
+  base = loadBaseline("unit.0"),
+) => recommend({ ...EYE, ...m }, { ...QUIET, ...facts }, base).map(({ act }) => act.slice(0, 22));
+
+let kept: Map<string, string>;
+beforeEach(() => {
+  kept = new Map();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, text: string) => kept.set(key, text),
+    removeItem: (key: string) => kept.delete(key),
+  });
+});
+
+it("names the three most urgent steps, the link's own errors first", () => {
+  const broken = { centreErr: 9, ber: 1e-4, hOpen: 0, vOpen: 0, verdict: "Critical" } as const;
+  expect(acts(broken, { pcsErr: 4, rxNow: -15 })).toEqual([
+    "Stabilise the link fir",
+    "Swap in a known-good s",
+    "Clean the fibre ends; ",
+  ]);
+  expect(acts({}, { rxNow: -14 })).toEqual(["Clean both fibre ferru"]);
+  expect(acts({}, { rxNow: -10 })).toEqual([]);
+  expect(acts({ vOpen: 0.1, hMid: -0.1, vAsym: 0.4 })).toEqual([
+    "Check the far transmit",
+    "Look at the transmitte",
+    "Check the transmitter ",
+  ]);
+});
+
+it("never leaves a thin link without a step, and follows the jitter's origin", () => {
+  const thin = { hOpen: 0.28, vOpen: 0.18, verdict: "Marginal" } as const;
+  expect(acts(thin)).toEqual(["Run the Jitter analysi"]);
+  const noisy = { ...FIT, dj: 19, rj: 5.1 };
+  expect(acts(thin, { jitFit: noisy })).toEqual(["Hunt noise, not the ca"]);
+  expect(jitterOrigin(EYE, { jitFit: noisy, rxNow: null })).toMatch(/^Jitter is mostly random: 72/);
+  expect(acts({ ...thin, vOpen: 0.5 }, { jitFit: FIT })).toEqual(["Shorten the run or mov"]);
+});
+
+it("tells where the jitter comes from", () => {
+  const origin = (fit: Partial<JitterFit>, m: Partial<EyeAnalysis> = {}) =>
+    jitterOrigin({ ...EYE, ...m }, { jitFit: { ...FIT, ...fit }, rxNow: -12 });
+  expect(origin({})).toMatch(/mostly deterministic: 20 ps of the 27 ps total, 74 %.*is 28 % of a/);
+  expect(origin({ dj: 2, rj: 2 })).toMatch(
+    /mostly random: 28 ps.*the receive power is already low/,
+  );
+  expect(origin({ rj: 1.4 }, { hMid: 0.1, oneGig: true })).toMatch(/^Jitter splits.*sits 10 % of/);
+  expect(origin({ djBound: true, stepPs: 12.5 })).toMatch(
+    /^At this rate one phase step .* 12.5 ps/,
+  );
+  expect(jitterOrigin(EYE, { jitFit: null, rxNow: null })).toBe("");
+});
+
+it("compares a scan with the link's reference", () => {
+  const line = (m: Partial<EyeAnalysis>, fit: JitterFit | null = null) =>
+    comparison({ ...EYE, ...m }, fit, loadBaseline("unit.0"));
+  expect(line({})).toMatch(/^no reference stored/);
+
+  saveBaseline("unit.0", { ...EYE, ber: 3.2e-8 }, FIT);
+  expect(line({ hOpen: 0.436 })).toMatch(/: H -9 pts, V \+0 pts · BER 3.2e-8 → 0.0e\+0$/);
+  expect(line({ hOpen: 0.43, vOpen: 0.4 })).toMatch(/H -10 pts, V -12 pts — degrading on both/);
+  expect(line({}, { ...FIT, dj: 23, rj: 0.4 })).toMatch(/DJ \+3 ps, RJ -0.1 ps, eye@1e-12 \+0 pts/);
+  expect(acts({ vOpen: 0.4 })).toEqual(["Check the far transmit", "Plan maintenance: this"]);
+
+  clearBaseline("unit.0");
+  expect(loadBaseline("unit.0")).toBeNull();
+});
+
+it("takes no reference that it cannot read, or of another equaliser mode", () => {
+  for (const text of ["{", "null", "7", '{"hOpen":0.5,"vOpen":0.4}', '{"eq":"adapted"}']) {
+    kept.set("linkscope.base.unit.0", text);
+    expect(loadBaseline("unit.0")).toBeNull();
+  }
+});
