@@ -146,3 +146,42 @@ it("starts no generator in a link that went inline since the last reading", asyn
   await w.page.waitForSelector(".phygen button:disabled");
   expect(asked(/^phyGenStart/)).toEqual([]);
 });
+
+it("sets each port of a single-pair unit by itself, and starts what its entry then shows", async () => {
+  const singlePair = CAPABILITY.spanMode | CAPABILITY.cableDiag;
+  await w.push("onDevices", listing(unit(4, { ...wren, id: 4, mac: null, opts: singlePair })));
+  await w.page.click(".tab.unit");
+  await openPage("Ports");
+  features.InlineMode = 1;
+  await w.page.waitForSelector(`${control("Role")}:enabled`);
+  await w.page.select(control("Role"), "3");
+  await until(() => speeds[0].ForceMasterSlave === 1);
+  expect([speeds[0].PreferMaster, speeds[1].ForceMasterSlave]).toEqual([1, undefined]);
+  takes = false;
+  w.answers.portPower = () => write(() => {});
+  await flip("Port powered");
+  await until(async () => /refused/.test((await said()) ?? ""));
+  expect(await isOn("Port powered")).toBe(true);
+
+  features.InlineMode = 0;
+  await openPage("Packet Generator");
+  for (const typed of ["30", "2000", ""]) {
+    await w.page.$eval(
+      control("Length"),
+      (entry, value) => {
+        (entry as HTMLInputElement).value = value;
+      },
+      typed,
+    );
+    const before = asked(/^phyGenStartT1L/).length;
+    await until(async () => {
+      await w.page.click(".phygen button");
+      return asked(/^phyGenStartT1L/).length > before;
+    });
+  }
+  expect(asked(/^phyGenStartT1L/).map(({ args }) => args)).toEqual([
+    [4, 0, 3, 46],
+    [4, 0, 3, 1500],
+    [4, 0, 3, 1500],
+  ]);
+});

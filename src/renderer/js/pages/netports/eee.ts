@@ -8,10 +8,12 @@ const EEE_ALL = 0x6;
 /** The unit shows what was asked of it only once the link has negotiated anew. */
 const HOLD_MS = 8000;
 
+const SPAN_ONLY =
+  "Only available in SPAN mode: the diagnostic renegotiates the link, which inline operation cannot afford.";
+
 export function createEee(id: number, p: PortIndex, answered: (well: boolean) => void) {
-  const label = `EEE diagnostic (port ${"AB"[p]})`;
   const { row, input } = switchLine(
-    label,
+    `EEE diagnostic (port ${"AB"[p]})`,
     "Advertise 802.3az to make the link partner reveal its EEE advertisement. The link drops for a few seconds; SPAN mode only.",
     false,
     (on) => void setEee(on),
@@ -42,14 +44,7 @@ export function createEee(id: number, p: PortIndex, answered: (well: boolean) =>
     arrange(inline: boolean): void {
       input.disabled = inline;
       if (inline) input.checked = false;
-      setTip(
-        row,
-        inline
-          ? t(
-              "Only available in SPAN mode: the diagnostic renegotiates the link, which inline operation cannot afford.",
-            )
-          : "",
-      );
+      setTip(row, inline ? t(SPAN_ONLY) : "");
     },
 
     /** What the PHY tells; `advertising` is null while it cannot say. */
