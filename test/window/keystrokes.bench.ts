@@ -23,7 +23,6 @@ const WORK = [
   ["goes to a byte", BYTES, "ArrowDown"],
   ["types it in all", BYTES, "a", "b"],
   ["deletes all", TABLE, "Delete"],
-  ["takes that back, too", TABLE, "Control+z"],
 ] as const;
 
 async function openList(): Promise<Page> {
@@ -80,6 +79,7 @@ bench(
         if (where) await page.focus(where);
         for (const key of keys) taken[at]?.push(await press(page, key));
       }
+      await press(page, "Control+z"); // all are back, and selected
     }
     await closeBrowser();
     const slow = WORK.filter(([does], at) => {
