@@ -18,4 +18,4 @@ export {
   type ReportSection,
   renderBlocks,
 } from "./report/document.ts";
-export { chartOf, chartsOf, imageOf, type ReportableChart } from "./report/pictures.ts";
+export { chartOf, chartsOf, type ReportableChart } from "./report/pictures.ts";

@@ -158,20 +158,3 @@ export function chartsOf(
   }
   return pictures;
 }
-
-/** A surface as the page drew it: its ink is the measurement. */
-export function imageOf(
-  title: string,
-  canvas: HTMLCanvasElement | null | undefined,
-  width = 620,
-): ChartBlock | null {
-  if (!canvas?.width || !canvas.height) return null;
-  try {
-    const shown = Math.min(width, canvas.width);
-    const height = Math.round((canvas.height * shown) / canvas.width);
-    return { kind: "chart", title, image: canvas.toDataURL("image/png"), width: shown, height };
-  } catch (error) {
-    console.warn("[report] a picture could not be taken:", error);
-    return null;
-  }
-}

@@ -2,11 +2,14 @@
 
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
-import { chartOf, type Fact, facts, imageOf, note, type ReportBlock } from "../../report.ts";
+import { chartOf, type Fact, facts, note, type ReportBlock } from "../../report.ts";
 import type { PortCard } from "./card.ts";
 import type { Baseline } from "./records.ts";
 import { loadBaseline } from "./reference.ts";
 import type { ScopePort } from "./state.ts";
+
+/** How wide the drawings are on paper. */
+const PICTURE = 620;
 
 const percent = (share: number) => Math.round(share * 100);
 
@@ -55,9 +58,9 @@ export function findings(port: ScopePort, card: PortCard): (ReportBlock | null)[
     scan,
     reference,
     ...words.map((text) => note(text ?? "")),
-    port.qual && imageOf(titled("link quality"), card.quality.canvas),
-    imageOf(titled("eye diagram"), card.eye.canvas),
-    port.bathtub && imageOf(titled("jitter"), card.bathtub.canvas),
-    chartOf(titled("RX power"), card.rxChart),
+    port.qual && chartOf(titled("link quality"), card.quality, 66, PICTURE),
+    chartOf(titled("eye diagram"), card.eye, PICTURE / 2, PICTURE),
+    port.bathtub && chartOf(titled("jitter"), card.bathtub, 210, PICTURE),
+    chartOf(titled("RX power"), card.rxChart, 110, PICTURE),
   ];
 }
