@@ -44,7 +44,7 @@ function pointsAt(data: DataView, start: number, count: number): EyePoint[] {
  * The first whole frame, and what lies behind it. Without one, `rest` begins where it may still
  * come: at a frame that is not all there, or with the last bytes, which may begin one.
  */
-export function extractEye(bytes: Uint8Array): { frame: EyeFrame | null; rest: Uint8Array } {
+function extractEye(bytes: Uint8Array): { frame: EyeFrame | null; rest: Uint8Array } {
   const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   let at = bytes.indexOf(0x88);
   for (; at >= 0 && at + HEAD <= bytes.length; at = bytes.indexOf(0x88, at + 1)) {
@@ -60,7 +60,7 @@ export function extractEye(bytes: Uint8Array): { frame: EyeFrame | null; rest: U
 }
 
 /** The port of the window whose eye a pipe carries: some units have their cages swapped. */
-export const pipeToPort = (pipe: number, portMap: Readonly<PerPort<number>>): PortIndex =>
+const pipeToPort = (pipe: number, portMap: Readonly<PerPort<number>>): PortIndex =>
   portMap[1] === (pipe === 0 ? 0 : 1) ? 1 : 0;
 
 /** A grid whose bands are still coming. */
