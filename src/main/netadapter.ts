@@ -6,7 +6,8 @@
 import { readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { adapterList, type NetConnection } from "./netadapter/list.ts";
+import type { NetConnection } from "../core/shared/unitrecords.ts";
+import { adapterList } from "./netadapter/list.ts";
 import { elevated, quoted, runPowerShell } from "./netadapter/powershell.ts";
 
 export interface FoundConnection extends NetConnection {

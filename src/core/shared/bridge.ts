@@ -21,6 +21,7 @@ import type {
   GeneratorParameters,
   GeneratorPps,
   GeneratorProfile,
+  NetConnection,
   PatternFilterRecord,
   PhyGeneratorConfig,
   PhyGeneratorStats,
@@ -323,7 +324,7 @@ export interface BridgeMethods {
 
   timingSetTimeAll(source: string, opts?: TimeOptions): { ok: boolean; error: string };
   netInterfaces(): { name: string; address: string }[];
-  netAdapter(id: number): Record<string, string | number> | null;
+  netAdapter(id: number): NetConnection | null;
   netAdapterRename(id: number, name: string): { ok: boolean; code: string; error: string };
 }
 

@@ -327,3 +327,17 @@ export interface EyeScanSettings {
   line?: boolean;
   column?: boolean;
 }
+
+/** The network connection that Windows gives a unit. */
+export interface NetConnection {
+  readonly name: string;
+  readonly description: string;
+  /** As Windows writes it, such as 3C-EF-8C-00-12-AA. */
+  readonly mac: string;
+  /** Up, Down or Disabled. */
+  readonly status: string;
+  /** Connected or Disconnected. */
+  readonly media: string;
+  readonly speed: string;
+  readonly ifIndex: number;
+}

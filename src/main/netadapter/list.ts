@@ -1,17 +1,7 @@
 /** The machine's network adapters, straight from Windows: milliseconds instead of seconds. */
 
 import { koffi } from "../../core/native.ts";
-
-export interface NetConnection {
-  readonly name: string;
-  readonly description: string;
-  /** As Windows writes it, such as 3C-EF-8C-00-12-AA. */
-  readonly mac: string;
-  readonly status: string;
-  readonly media: string;
-  readonly speed: string;
-  readonly ifIndex: number;
-}
+import type { NetConnection } from "../../core/shared/unitrecords.ts";
 
 /** Without their addresses, but every interface: a unit's connection carries no address. */
 const FLAGS = 0x010f;

@@ -6,20 +6,24 @@ import { shortfalls } from "../requires.ts";
 import { createSelfTest } from "../selftest.ts";
 import type { Page, PageContext } from "../types.ts";
 import { card, cardTitle, el, setText } from "../ui.ts";
+import { createControl } from "./device/control.ts";
 import { identityFacts } from "./device/identity.ts";
 import { createInformation } from "./device/information.ts";
+import { createNetworkConnection } from "./device/netconn.ts";
 import { followUpdates, forgetUpdate, type Update, updateOf } from "./device/updates.ts";
 
 /** For now only `kelvane-cmd` runs it. */
 const SHOW_SELFTEST: boolean = false;
 
 export function createDevice(context: PageContext): Page {
-  const information = createInformation(context);
+  const connection = createNetworkConnection(context);
+  const information = createInformation(context, connection.tr);
   const behind = el("div", { class: "behind" });
   const required = card(cardTitle("Update required"), behind);
   required.hidden = true;
   const selfTest = createSelfTest(context);
   const { signal } = selfTest;
+  const control = createControl(context, signal);
   let told: Update | null = null;
 
   const draw = () => {
@@ -38,15 +42,24 @@ export function createDevice(context: PageContext): Page {
       ),
     );
     information.draw(device);
+    control.draw();
   };
 
   return {
     title: "Device",
-    root: el("div", { class: "page" }, required, information.root, SHOW_SELFTEST && selfTest.root),
+    root: el(
+      "div",
+      { class: "page" },
+      required,
+      information.root,
+      control.root,
+      SHOW_SELFTEST && selfTest.root,
+    ),
     mount() {
       followUpdates(draw);
       draw();
       void information.findShipped().then(draw);
+      void connection.refresh();
     },
     unmount() {
       followUpdates(null);
@@ -67,9 +80,15 @@ export function createDevice(context: PageContext): Page {
     },
     report() {
       const device = context.device();
-      return (
-        device && [facts(t("Device information"), identityFacts(device)), ...selfTest.report()]
-      );
+      if (!device) return null;
+      const name = connection.name();
+      return [
+        facts(t("Device information"), [
+          ...identityFacts(device),
+          ...(name ? [[t("Network interface"), name] as const] : []),
+        ]),
+        ...selfTest.report(),
+      ];
     },
   };
 }

@@ -8,13 +8,17 @@ import { card, cardTitle, el, progressBar, setText } from "../../ui.ts";
 import { IDENTITY, type IdentityRow, judge } from "./identity.ts";
 import { imageFor, type Update, updateOf, updateUnit } from "./updates.ts";
 
-export function createInformation(context: PageContext) {
+export function createInformation(context: PageContext, connection: HTMLTableRowElement) {
   let shipped: FirmwareImage | null = null;
   const rows = IDENTITY.map((row) => informationRow(row, (kind) => void updateUnit(context, kind)));
   return {
     root: card(
       cardTitle("Device information"),
-      el("table", { class: "data identity" }, el("tbody", null, ...rows.map(({ tr }) => tr))),
+      el(
+        "table",
+        { class: "data identity" },
+        el("tbody", null, ...rows.map(({ tr }) => tr), connection),
+      ),
     ),
     draw(device: DeviceRecord) {
       const update = updateOf(device);

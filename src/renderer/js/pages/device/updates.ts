@@ -47,8 +47,11 @@ export async function imageFor(
   return (await kelvane.fwBundledList(type, kind, role))?.[0] ?? null;
 }
 
+/** Something of the unit's has moved on. */
+export const redraw = () => draw?.();
+
 /** An update ends whatever the unit does. */
-const mayInterrupt = ({ running, fpgaKind }: DeviceRecord): Promise<boolean> | boolean =>
+export const mayInterrupt = ({ running, fpgaKind }: DeviceRecord): Promise<boolean> | boolean =>
   !running ||
   confirmDialog({
     title: "Update this Kelvane now?",
@@ -68,7 +71,7 @@ export async function updateUnit(context: PageContext, kind: FlashKind): Promise
   const tell = (news: Partial<Update>) => {
     update = { ...update, ...news };
     updates.set(key, update);
-    draw?.();
+    redraw();
   };
   const now = () => context.devices().find((unit) => unitKey(unit) === key);
   tell({});
