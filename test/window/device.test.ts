@@ -2,7 +2,8 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, expect, it } from "vitest";
-import { closeBrowser, openWindow } from "./harness.ts";
+import { until } from "../until.ts";
+import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 afterAll(closeBrowser);
@@ -47,6 +48,102 @@ it("asks before it ends a capture, and tells how an update ended wherever the un
   expect(await w.page.$eval("dialog", (dialog) => dialog.textContent)).toContain(
     `${back.mac}: the device went away`,
   );
+  expect(w.complaints).toEqual([]);
+  await w.close();
+});
+
+const textOf = ({ page }: TestWindow, selector: string) =>
+  page.$eval(selector, (element) => element.textContent ?? "");
+
+it("follows a switch of roles to the unit's next pages, its bar never going back", async () => {
+  let report = { ret: -13, progress: 0 };
+  const w = await openWindow({
+    query: "page=device",
+    answers: {
+      fwBundledList: () => [{ path: "/g.bit", version: "0496" }] as never,
+      deviceIdentity: () => ({ ident: 7, record: 7 }),
+      fwStart: () => true,
+      fwProgress: () => report,
+      restartDevice: () => true,
+    },
+  });
+  const bar = () =>
+    w.page.$eval(".role-row ~ progress", (drawn) => (drawn as HTMLProgressElement).value);
+  const { mac } = unit(0);
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.select(".role-row select", "generator");
+  await w.page.click(".role-row button");
+  await (await w.page.waitForSelector(".dialog-buttons .primary"))?.click();
+  for (const [progress, position] of [
+    [50, 10],
+    [100, 20],
+    [98, 20],
+    [3, 22.1],
+    [50, 55],
+  ] as const) {
+    report = { ret: -13, progress };
+    const asked = w.calls.length;
+    await until(() => w.calls.length > asked + 1);
+    expect(await bar()).toBeCloseTo(position, 5);
+  }
+  report = { ret: 0, progress: 100 };
+  await until(() => w.calls.some(({ method }) => method === "restartDevice"));
+  await w.push("onDevices", listing());
+  await sleep(700);
+  await w.push("onDevices", listing(unit(5, { mac, fpgaKind: null })));
+  await w.page.waitForSelector(".role-row select:disabled");
+  expect(await bar()).toBeGreaterThan(90);
+  await w.push("onDevices", listing(unit(5, { mac, fpgaKind: "generator" })));
+  await w.page.waitForSelector(".role-row select:enabled");
+  expect(await w.page.$(".role-row ~ progress:not([hidden])")).toBeNull();
+  expect(await w.page.$eval(".role-row select", (list) => list.value)).toBe("generator");
+  expect(w.complaints).toEqual([]);
+  await w.close();
+});
+
+it("restarts no unit that refused to erase its settings, and says so until the next action", async () => {
+  const w = await openWindow({ query: "page=device", answers: { eraseConfig: () => false } });
+  const said = () => textOf(w, ".actions [role=status]");
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.click(".actions .danger");
+  await (await w.page.waitForSelector(".dialog-buttons .danger"))?.click();
+  await until(said);
+  await w.push("onSample", reading(0));
+  expect(await said()).toBe("the device refused it");
+  expect(w.calls.some(({ method }) => method === "restartDevice")).toBe(false);
+  await w.page.click(".actions button:not(.danger)");
+  expect(await said()).toBe("");
+  await w.close();
+});
+
+it("renames the unit's network connection, and keeps a refused name to be mended", async () => {
+  const connection = {
+    ...{ name: "Ethernet 14", description: "Kelvane #2", mac: "02-00-00-00-00-AA" },
+    ...{ status: "Up", media: "Connected", speed: "", ifIndex: 7 },
+  };
+  const w = await openWindow({
+    query: "page=device",
+    answers: {
+      netAdapter: () => connection,
+      netAdapterRename(_, name) {
+        if (name.includes(":")) return { ok: false, code: "badchars", error: "" };
+        connection.name = name;
+        return { ok: true, code: "ok", error: "" };
+      },
+    },
+  });
+  const field = ".connection input:not([hidden])";
+  const press = async (label: string) =>
+    (await w.page.waitForSelector(`.connection button:not([hidden])::-p-text(${label})`))?.click();
+  await w.push("onDevices", listing(unit(0)));
+  await press("Rename");
+  await w.page.type(field, "Lab: 1\n");
+  await until(async () => /cannot hold any of/.test(await textOf(w, ".connection [role=status]")));
+  expect(await w.page.$eval(field, (input) => (input as HTMLInputElement).value)).toBe("Lab: 1");
+  await press("Default name");
+  await w.page.keyboard.press("Enter");
+  await until(async () => (await textOf(w, ".connection [role=status]")) === "Renamed.");
+  expect(await textOf(w, ".connection td")).toBe("Kelvane Heron+ 02-00-00-00-00-aa");
   expect(w.complaints).toEqual([]);
   await w.close();
 });

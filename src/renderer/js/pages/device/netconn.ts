@@ -56,7 +56,7 @@ export function createNetworkConnection(context: PageContext) {
   const name = el("span");
   const field = el("input", { type: "text", maxlength: LONGEST_NAME, onkeydown: keyed });
   field.ariaLabel = t("Network interface");
-  const words = el("span");
+  const words = el("span", { role: "status" });
   const button = (text: string, onclick: () => void, more = {}) =>
     el("button", { type: "button", text, onclick, ...more });
   const rename = button("Rename", edit);
@@ -80,8 +80,7 @@ export function createNetworkConnection(context: PageContext) {
       ),
     ),
     el("td", { class: "selectable" }, name, field),
-    el("td", { role: "status" }, words),
-    el("td", { class: "action" }, rename, ...editors),
+    el("td", { colspan: 2 }, el("div", { class: "expected" }, words, rename, ...editors)),
   );
 
   function draw(): void {
