@@ -186,7 +186,9 @@ class FieldMatch {
     for (uint32_t index = 0; index < length; ++index) {
       const uint32_t place = at + index;
       const bool compared = record_[CompareAt + place / 8] >> (place % 8) & 1;
-      if (compared && record_[place] != wire[length - 1 - index]) return false;
+      // The groups of an IPv6 address keep their order.
+      const uint32_t there = length == 16 ? index ^ 1 : length - 1 - index;
+      if (compared && record_[place] != wire[there]) return false;
     }
     return true;
   }

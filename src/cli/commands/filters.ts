@@ -1,5 +1,6 @@
+import { TYPE_BITS } from "../../core/shared/filters.ts";
 import * as capture from "../../main/capture.ts";
-import { ALL_TYPES, TYPE_BITS } from "../../main/device/filters.ts";
+import { ALL_TYPES } from "../../main/device/filters.ts";
 import { brief, failed, refuse, report } from "../answers.ts";
 import { die, hexBytes, numberOf, onOff } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";

@@ -1,5 +1,6 @@
 /** Records of the units as they cross the window's bridge, under the device library's own names. */
 
+import type { PacketType } from "./filters.ts";
 import type { CopperLink, PerPort } from "./reading.ts";
 
 /** A unit's feature block: read whole, changed, written back whole. */
@@ -146,8 +147,8 @@ export interface PhyGeneratorStats {
   running: boolean;
 }
 
-/** Which packet types pass the hardware filter, by name. */
-export type TypeSelection = Record<string, boolean>;
+/** Which packet types pass the hardware filter. */
+export type TypeSelection = { [type in PacketType]?: boolean };
 
 export interface FieldFilterRecord {
   enabled: boolean;

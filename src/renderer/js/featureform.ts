@@ -67,6 +67,7 @@ export function createFeatureForm<Settings extends object>(
     /** The controls hold something new. */
     edited(): void {
       edits++;
+      if (!view.put) return;
       view.light(true);
       void compare();
     },

@@ -12,6 +12,15 @@ export {
   tcpSeqText,
 } from "./frameedit/locate.ts";
 export { isFlagNames, rebase } from "./frameedit/number.ts";
-export { parseIpv4, parseIpv6, parseMac, parseUint } from "./frameedit/parse.ts";
+export {
+  NOT_HEX,
+  NOT_IPV4,
+  NOT_IPV6,
+  NOT_MAC,
+  parseIpv4,
+  parseIpv6,
+  parseMac,
+  parseUint,
+} from "./frameedit/parse.ts";
 export { afterEdit, type Retyped, retype } from "./frameedit/retype.ts";
 export { type LayerEdit, splice } from "./frameedit/splice.ts";

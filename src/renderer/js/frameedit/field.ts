@@ -1,7 +1,7 @@
 import { be16, fromHex, hexOf, ip4, join, mac, txt } from "../dissect/bytes.ts";
 import type { EditDescriptor, EditResult, Refusal } from "../dissect/nodes.ts";
 import { numberText, writeNumber } from "./number.ts";
-import { NOT_IPV4, NOT_IPV6, parseIpv4, parseIpv6, parseMac } from "./parse.ts";
+import { NOT_HEX, NOT_IPV4, NOT_IPV6, NOT_MAC, parseIpv4, parseIpv6, parseMac } from "./parse.ts";
 
 const ENCODER = new TextEncoder();
 
@@ -94,7 +94,7 @@ function bytesOf(
     case "resize-bytes": {
       const bytes = fromHex(text);
       if (!bytes) {
-        return { error: "Type the bytes in hexadecimal, two digits a byte" };
+        return { error: NOT_HEX };
       }
       return bytes.length <= ed.max
         ? bytes
@@ -107,11 +107,7 @@ function bytesOf(
         : { error: "Type exactly {n} bytes in hexadecimal", n: len };
     }
     case "mac":
-      return (
-        parseMac(text) ?? {
-          error: "Not a MAC address: six pairs of hexadecimal, e.g. 02:00:00:00:00:01",
-        }
-      );
+      return parseMac(text) ?? { error: NOT_MAC };
     case "ip4":
       return parseIpv4(text) ?? { error: NOT_IPV4 };
     case "ip6":

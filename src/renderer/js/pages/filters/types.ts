@@ -1,0 +1,149 @@
+/** Which types of packets reach the capture, and whether broken frames do. */
+
+import type { PacketType } from "../../../../core/shared/filters.ts";
+import type { DeviceFeatures, TypeSelection } from "../../../../core/shared/unitrecords.ts";
+import { featureCalls } from "../../features.ts";
+import { t } from "../../i18n.ts";
+import type { Fact } from "../../report/blocks.ts";
+import type { PageContext } from "../../types.ts";
+import { el, help, subtitle } from "../../ui.ts";
+import { createFilterCard, filterCalls } from "./card.ts";
+import { TYPE_GROUPS } from "./typegroups.ts";
+
+const FRAMES_HELP =
+  "Valid frames is the filter’s own bit for frames with a good FCS. Invalid frames is the Transmit CRC errors feature: whether bad-FCS frames enter the pipeline at all.";
+
+export function createTypes(context: PageContext) {
+  const id = context.deviceId();
+  const device = context.device();
+  const chips = new Map<PacketType, HTMLInputElement>();
+  const chipOf = (name: PacketType, label: string) => {
+    const made = chip(label);
+    chips.set(name, made.input);
+    return made;
+  };
+
+  const valid = chipOf("valid", "Valid frames (CRC)");
+  const invalid = chip("Invalid frames (CRC)");
+  const groups = TYPE_GROUPS.map(({ title, types, within }) => {
+    const known = types.filter(({ since = 0 }) => (device?.fpga ?? 0) >= since);
+    const made = known.map(({ name, label }) => chipOf(name, label));
+    return { root: chipGroup(title, made), within };
+  });
+  const arrange = () => {
+    for (const { root, within } of groups) {
+      root.hidden = within !== undefined && !chips.get(within)?.checked;
+    }
+  };
+
+  const frame = createFilterCard(device, {
+    title: "PACKET TYPE FILTER",
+    body: [
+      subtitle(
+        "Only the selected packet types reach the capture. Set applies now, Save keeps the selection across power cycles.",
+      ),
+      el(
+        "div",
+        { class: "type-groups", onchange: arrange },
+        chipGroup("Frames", [valid, invalid], help(FRAMES_HELP)),
+        groups.map(({ root }) => root),
+      ),
+    ],
+  });
+
+  const applied = frame.holds<TypeSelection>({
+    calls: filterCalls("types", {
+      get: () => kelvane.typeFilterGet(id),
+      getSaved: () => kelvane.typeFilterGetSaved(id),
+      set: (types) => kelvane.typeFilterSet(id, types),
+      save: () => kelvane.typeFilterSave(id),
+    }),
+    show(told) {
+      for (const [name, input] of chips) input.checked = told[name] === true;
+      arrange();
+    },
+    /** A type that this bitstream does not know passes: the next one may, and would block it. */
+    read() {
+      const names = TYPE_GROUPS.flatMap(({ types }) => types.map(({ name }) => name));
+      const passes = (name: PacketType) => chips.get(name)?.checked ?? true;
+      return Object.fromEntries(["valid" as const, ...names].map((name) => [name, passes(name)]));
+    },
+  });
+  frame.holds<DeviceFeatures>({
+    calls: featureCalls(id),
+    owned: ["TransmitCrcErrors"],
+    show(told) {
+      invalid.input.checked = told.TransmitCrcErrors !== 0;
+    },
+    read: () => ({ TransmitCrcErrors: invalid.input.checked ? 1 : 0 }),
+  });
+
+  return {
+    ...frame,
+
+    /** How many types the unit keeps from the capture, those included that have no chip. */
+    blocked: () => Object.values(applied() ?? {}).filter((passes) => !passes).length,
+
+    facts(): Fact[] {
+      const told = applied();
+      if (!told) return [];
+      const out = [...chips.keys()].filter((name) => !told[name]);
+      return [
+        [t("Types captured"), `${chips.size - out.length} / ${chips.size}`],
+        [t("Filtered out"), out.join(", ") || t("none")],
+      ];
+    },
+  };
+}
+
+interface Chip {
+  readonly root: HTMLElement;
+  /** Checked while its packets are captured. */
+  readonly input: HTMLInputElement;
+}
+
+function chip(label: string): Chip {
+  const input = el("input", { type: "checkbox" });
+  return {
+    input,
+    root: el(
+      "label",
+      { class: "type-chip" },
+      input,
+      el("span", { text: label }),
+      el("span", { class: "state on", text: "captured" }),
+      el("span", { class: "state off", text: "not captured" }),
+    ),
+  };
+}
+
+function chipGroup(title: string, chips: readonly Chip[], info?: HTMLElement): HTMLElement {
+  const turn = (text: string, on: boolean) =>
+    el("button", {
+      type: "button",
+      class: "link",
+      text,
+      onclick() {
+        for (const { input } of chips) input.checked = on;
+        grid.dispatchEvent(new Event("change", { bubbles: true }));
+      },
+    });
+  const grid = el(
+    "div",
+    { class: chips.length > 6 ? "type-grid wide" : "type-grid" },
+    chips.map(({ root }) => root),
+  );
+  return el(
+    "div",
+    { class: "type-group", role: "group", "aria-label": t(title) },
+    el(
+      "div",
+      { class: "type-heading" },
+      el("span", { text: title }),
+      info,
+      turn("All on", true),
+      turn("All off", false),
+    ),
+    grid,
+  );
+}
