@@ -29,8 +29,8 @@ export function createFilters(context: PageContext): Page {
   const untold = () => cards.filter((card) => !card.told());
   const retry = whileShown(root, RETRY_MS, async () => void (await load(untold())));
 
-  /** The page was shown during a self test, which opens the filters and sets them again. */
-  let opened = false;
+  /** A self test, which opens the filters and sets them again, ran when the page was shown. */
+  let tested = false;
 
   const device = context.device();
   if (device && available(device)) void load(); // the rail tells of filters on a page never shown
@@ -65,9 +65,9 @@ export function createFilters(context: PageContext): Page {
     onSample(reading) {
       const { selfTest, slow, updating } = reading;
       if (selfTest) {
-        opened = !slow && !updating;
-      } else if (opened) {
-        opened = false;
+        tested = !slow && !updating;
+      } else if (tested) {
+        tested = false;
         void load();
       } else if (untold().length > 0) {
         retry.withReading(reading);

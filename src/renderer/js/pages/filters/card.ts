@@ -4,9 +4,8 @@
  * while the last two do.
  */
 
-import { createFeatureForm, type FormCalls } from "../../featureform.ts";
 import { t } from "../../i18n.ts";
-import { type SavedKind, sameRecord, type Unit } from "../../ui/saved.ts";
+import type { Unit } from "../../ui/saved.ts";
 import {
   type Child,
   card,
@@ -19,16 +18,7 @@ import {
   switchInput,
   toggle,
 } from "../../ui.ts";
-
-/** One of the unit's records that a card shows and changes. */
-export interface HeldRecord<Settings extends object> {
-  readonly calls: FormCalls<Settings>;
-  /** The fields that are the card's; all of them when left out. */
-  readonly owned?: readonly (keyof Settings & string)[];
-  show(told: Settings): void;
-  /** What the controls say, in the shape in which the unit tells it. */
-  read(): Partial<Settings>;
-}
+import { type HeldRecord, holdRecord, type ShownRecord } from "./record.ts";
 
 /** An entry that is switched on and cannot be read, and what it should hold. */
 export interface Misread {
@@ -36,29 +26,7 @@ export interface Misread {
   readonly why: string;
 }
 
-interface FilterMethods<Settings extends object> {
-  get(): Promise<Settings | null>;
-  getSaved(): Promise<Settings | null>;
-  set(filter: Settings): Promise<boolean | null>;
-  save(): Promise<boolean | null>;
-}
-
-/** For the filters, which are each written whole. */
-export const filterCalls = <Settings extends object>(
-  what: SavedKind,
-  { set, ...methods }: FilterMethods<Settings>,
-): FormCalls<Settings> => ({
-  ...methods,
-  what,
-  async update(put) {
-    const filter = await methods.get();
-    if (!filter) return null;
-    put(filter);
-    return (await set(filter)) ? filter : null;
-  },
-});
-
-export interface FilterCardParts {
+interface FilterCardParts {
   readonly title: string;
   readonly body: Child[];
   /** The switch of a filter that can be off as a whole. */
@@ -66,55 +34,44 @@ export interface FilterCardParts {
   misread?(): Misread[];
 }
 
-export function createFilterCard(unit: Unit, parts: FilterCardParts) {
-  const held: {
-    readonly state: { unsaved: boolean; refused: boolean };
-    told(): boolean;
-    differs(): boolean;
-    load(): Promise<unknown>;
-    edited(): void;
-    set(): Promise<boolean>;
-    keep(): Promise<boolean>;
-  }[] = [];
-  const misread = parts.misread ?? (() => []);
+export function createFilterCard(unit: Unit, { title, body, enable, misread }: FilterCardParts) {
+  const held: HeldRecord[] = [];
   /** Nobody likes to be corrected while typing: marked is what Set could not read. */
   let marked: Misread[] = [];
   let unheard = false;
 
   const message = messageLine();
+  const words = el("div", { class: "spacer" }, message);
+  const enabled = toggle(null, false, () => {});
   const set = saveButton("Set", apply);
   const save = saveButton("Save", async () => (await apply()) && (await keep()));
-  const enable = toggle(null, false, () => {});
-  const words = el("div", { class: "spacer" }, message);
-  const foot = el("div", { class: "filter-foot" }, words, set, save);
-  if (parts.enable) {
-    const { label, line } = parts.enable;
-    words.prepend(el("div", { text: label }), subtitle(line));
-    set.before(enable);
-    switchInput(enable).ariaLabel = t(label);
-    rowFlips(foot, enable);
+  const foot = el("div", { class: "filter-foot" }, words, enable && enabled, set, save);
+  if (enable) {
+    words.prepend(el("div", { text: enable.label }), subtitle(enable.line));
+    switchInput(enabled).ariaLabel = t(enable.label);
+    rowFlips(foot, enabled);
   }
   const controls = el(
     "fieldset",
     { disabled: true, oninput: edited, onchange: edited },
-    ...parts.body,
+    ...body,
     foot,
   );
 
-  const told = () => held.every((record) => record.told());
+  const told = () => held.every(({ applied }) => applied() !== null);
 
   function paint(): void {
-    const wrong = misread();
-    mark(marked.length > 0 ? wrong : []);
+    const wrong = misread?.() ?? [];
+    if (marked.length > 0) mark(wrong);
     controls.disabled = !told();
     set.dirty(wrong.length > 0 || held.some((record) => record.differs()));
-    save.dirty(held.some(({ state }) => state.unsaved));
+    save.dirty(held.some((record) => record.unsaved()));
     message.say(t(complaint()), "bad");
   }
 
   function complaint(): string {
     if (marked[0]) return marked[0].why;
-    if (held.some(({ state }) => state.refused)) return "The device refused the change.";
+    if (held.some((record) => record.refused())) return "The device refused the change.";
     return unheard ? "The device did not tell this filter." : "";
   }
 
@@ -130,7 +87,7 @@ export function createFilterCard(unit: Unit, parts: FilterCardParts) {
   }
 
   async function apply(): Promise<boolean> {
-    mark(misread());
+    mark(misread?.() ?? []);
     paint();
     marked[0]?.entry.focus();
     if (marked.length > 0) return false;
@@ -145,46 +102,17 @@ export function createFilterCard(unit: Unit, parts: FilterCardParts) {
   }
 
   return {
-    root: card(cardTitle(parts.title), controls),
-    enabled: switchInput(enable),
+    root: card(cardTitle(title), controls),
+    enabled: switchInput(enabled),
 
-    /** Until the unit has told all of them, the controls are disabled. */
+    /** Until the unit has told all of its records, the controls are disabled. */
     told,
 
-    /** Answers what the unit applies, as far as it is known. */
-    holds<Settings extends object>(record: HeldRecord<Settings>): () => Settings | null {
-      const { calls, owned, read } = record;
-      const state = { unsaved: false, refused: false };
-      const form = createFeatureForm(unit, calls, {
-        owned,
-        show: record.show,
-        light(unsaved) {
-          state.unsaved = unsaved;
-          paint();
-        },
-        answered(well) {
-          state.refused = !well;
-          paint();
-        },
-      });
-      held.push({
-        state,
-        told: () => form.applied() !== null,
-        differs() {
-          const applied = form.applied();
-          return applied !== null && !sameRecord(applied, { ...applied, ...read() }, owned);
-        },
-        load: form.load,
-        edited: form.edited,
-        set: () => form.change((into) => Object.assign(into, read())),
-        /** A save of the features keeps what other pages tried out: not without need. */
-        async keep() {
-          const saved = await calls.getSaved().catch(() => null);
-          const applied = form.applied();
-          return (saved && applied && sameRecord(saved, applied, owned)) || form.keep();
-        },
-      });
-      return form.applied;
+    /** Answers how to ask what the unit applies. */
+    holds<Settings extends object>(record: ShownRecord<Settings>): () => Settings | null {
+      const one = holdRecord(unit, record, paint);
+      held.push(one);
+      return one.applied;
     },
 
     async load(): Promise<void> {

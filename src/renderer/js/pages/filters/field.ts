@@ -5,8 +5,9 @@ import type { FieldFilterRecord } from "../../../../core/shared/unitrecords.ts";
 import { NOT_IPV4, NOT_IPV6, NOT_MAC } from "../../frameedit.ts";
 import type { PageContext } from "../../types.ts";
 import { el, frow, select, switchInput, toggle } from "../../ui.ts";
-import { createFilterCard, filterCalls, type Misread } from "./card.ts";
+import { createFilterCard, type Misread } from "./card.ts";
 import { IP_LENGTH, ipText, MAC_LENGTH, macText, normField, parseIp, parseMac } from "./parse.ts";
+import { filterCalls } from "./record.ts";
 
 const FAMILIES = [
   [4, "IPv4"],

@@ -51,6 +51,7 @@ export const patternText = (bytes: Uint8Array): string => hexOf(bytes, 0, PATTER
 /** What is not compared is blank, whatever a unit still holds there. */
 export function normField(filter: FieldFilterRecord): FieldFilterRecord {
   const { enabled, flags, mode } = filter;
+  const ip = (bytes: readonly number[]) => bytes.slice(0, flags & FIELD_FLAGS.IPV6 ? IP_LENGTH : 4);
   const number = (flag: number, value: number) => (flags & flag ? value : 0);
   const address = (flag: number, bytes: readonly number[], length: number) =>
     Array.from({ length }, (_, at) => number(flag, bytes[at] ?? 0));
@@ -60,8 +61,8 @@ export function normField(filter: FieldFilterRecord): FieldFilterRecord {
     mode,
     dstMac: address(FIELD_FLAGS.DST_MAC, filter.dstMac, MAC_LENGTH),
     srcMac: address(FIELD_FLAGS.SRC_MAC, filter.srcMac, MAC_LENGTH),
-    dstIp: address(FIELD_FLAGS.DST_IP, filter.dstIp, IP_LENGTH),
-    srcIp: address(FIELD_FLAGS.SRC_IP, filter.srcIp, IP_LENGTH),
+    dstIp: address(FIELD_FLAGS.DST_IP, ip(filter.dstIp), IP_LENGTH),
+    srcIp: address(FIELD_FLAGS.SRC_IP, ip(filter.srcIp), IP_LENGTH),
     dstPort: number(FIELD_FLAGS.DST_PORT, filter.dstPort),
     srcPort: number(FIELD_FLAGS.SRC_PORT, filter.srcPort),
     vlanId: number(FIELD_FLAGS.VLAN_ID, filter.vlanId),

@@ -5,8 +5,9 @@ import { NOT_HEX } from "../../frameedit.ts";
 import { t } from "../../i18n.ts";
 import type { PageContext } from "../../types.ts";
 import { el, subtitle } from "../../ui.ts";
-import { createFilterCard, filterCalls } from "./card.ts";
+import { createFilterCard } from "./card.ts";
 import { dpiOf, normDpi, PATTERN_LENGTH, parsePattern, patternOf, patternText } from "./parse.ts";
+import { filterCalls } from "./record.ts";
 
 const ENCODER = new TextEncoder();
 

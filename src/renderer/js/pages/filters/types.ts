@@ -7,7 +7,8 @@ import { t } from "../../i18n.ts";
 import type { Fact } from "../../report/blocks.ts";
 import type { PageContext } from "../../types.ts";
 import { el, help, subtitle } from "../../ui.ts";
-import { createFilterCard, filterCalls } from "./card.ts";
+import { createFilterCard } from "./card.ts";
+import { filterCalls } from "./record.ts";
 import { TYPE_GROUPS } from "./typegroups.ts";
 
 const FRAMES_HELP =

@@ -1,0 +1,83 @@
+/** One record of a unit's that a card shows, changes, and has the unit keep. */
+
+import { createFeatureForm, type FormCalls } from "../../featureform.ts";
+import { type SavedKind, sameRecord, type Unit } from "../../ui/saved.ts";
+
+interface FilterMethods<Settings extends object> {
+  get(): Promise<Settings | null>;
+  getSaved(): Promise<Settings | null>;
+  set(filter: Settings): Promise<boolean | null>;
+  save(): Promise<boolean | null>;
+}
+
+/** For the filters, which are each written whole. */
+export const filterCalls = <Settings extends object>(
+  what: SavedKind,
+  { set, ...methods }: FilterMethods<Settings>,
+): FormCalls<Settings> => ({
+  ...methods,
+  what,
+  async update(put) {
+    const filter = await methods.get();
+    if (!filter) return null;
+    put(filter);
+    return (await set(filter)) ? filter : null;
+  },
+});
+
+export interface ShownRecord<Settings extends object> {
+  readonly calls: FormCalls<Settings>;
+  /** The fields that are the card's; all of them when left out. */
+  readonly owned?: readonly (keyof Settings & string)[];
+  show(told: Settings): void;
+  /** What the controls say, in the shape in which the unit tells it. */
+  read(): Partial<Settings>;
+}
+
+export type HeldRecord = ReturnType<typeof holdRecord>;
+
+/** `changed` is called whenever one of the answers below may be another. */
+export function holdRecord<Settings extends object>(
+  unit: Unit,
+  { calls, owned, show, read }: ShownRecord<Settings>,
+  changed: () => void,
+) {
+  let unsaved = false;
+  let refused = false;
+  const form = createFeatureForm(unit, calls, {
+    owned,
+    show,
+    light(on) {
+      unsaved = on;
+      changed();
+    },
+    answered(well) {
+      refused = !well;
+      changed();
+    },
+  });
+  return {
+    /** What the unit applies, as far as it is known. */
+    applied: form.applied,
+    load: form.load,
+    edited: form.edited,
+    unsaved: () => unsaved,
+    refused: () => refused,
+
+    /** Whether the controls show something else than the unit applies. */
+    differs(): boolean {
+      const applied = form.applied();
+      return applied !== null && !sameRecord(applied, { ...applied, ...read() }, owned);
+    },
+
+    /** Answers whether the unit took what the controls show. */
+    set: () => form.change((into) => Object.assign(into, read())),
+
+    /** Only where there is need: a save of the features keeps what other pages try out, too. */
+    async keep(): Promise<boolean> {
+      const saved = await calls.getSaved().catch(() => null);
+      const applied = form.applied();
+      return (saved && applied && sameRecord(saved, applied, owned)) || form.keep();
+    },
+  };
+}

@@ -1,0 +1,122 @@
+/** The Filters page, on units that refuse, stay silent, or know fewer packet types. */
+
+import { afterAll, afterEach, expect, it } from "vitest";
+import type { ListedDevice } from "../../src/core/shared/devices.ts";
+import { TYPE_BITS } from "../../src/core/shared/filters.ts";
+import type { DeviceFeatures, TypeSelection } from "../../src/core/shared/unitrecords.ts";
+import { type Answers, closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { listing, reading, unit } from "./units.ts";
+
+let w: TestWindow;
+afterEach(async () => {
+  expect(w.complaints).toEqual([]);
+  await w.close();
+});
+afterAll(closeBrowser);
+
+const everyType = Object.fromEntries(Object.keys(TYPE_BITS).map((name) => [name, true]));
+const blank = (length: number) => new Array(length).fill(0);
+
+interface Settings {
+  types: TypeSelection;
+  features: Partial<DeviceFeatures>;
+}
+let live: Settings;
+let saved: Settings;
+
+/** A unit that keeps its settings; `answers` take the place of its own. */
+async function open(answers: Answers = {}, more: Partial<ListedDevice> = {}): Promise<void> {
+  live = { types: everyType, features: { TransmitCrcErrors: 0, InlineMode: 1 } };
+  saved = { types: everyType, features: { TransmitCrcErrors: 0, InlineMode: 0 } };
+  const field = {
+    ...{ enabled: false, flags: 0, mode: 0, dstPort: 0, srcPort: 0, vlanId: 0 },
+    ...{ dstMac: blank(6), srcMac: blank(6), dstIp: blank(16), srcIp: blank(16) },
+  };
+  const pattern = { data: btoa("\0".repeat(32)), mask: 0, enabled: false };
+  w = await openWindow({
+    query: "page=filters",
+    answers: {
+      typeFilterGet: () => live.types,
+      typeFilterGetSaved: () => saved.types,
+      typeFilterSet: (_, types) => !!Object.assign(live, { types }),
+      typeFilterSave: () => !!Object.assign(saved, { types: live.types }),
+      featuresGet: () => live.features as DeviceFeatures,
+      featuresGetSaved: () => saved.features as DeviceFeatures,
+      featuresSet: (_, features) => !!Object.assign(live, { features }),
+      featuresSave: () => !!Object.assign(saved, { features: live.features }),
+      fieldFilterGet: () => field,
+      fieldFilterGetSaved: () => field,
+      dpiGet: () => pattern,
+      dpiGetSaved: () => pattern,
+      ...answers,
+    },
+  });
+  await w.push("onDevices", listing(unit(0, more)));
+  await w.page.waitForSelector(".filters-page");
+}
+
+const CARD = ".card:has(.type-chip)";
+const press = async (text: string) => {
+  const found = await w.page.waitForSelector(
+    `${CARD} :is(.type-chip, button:enabled)::-p-text(${text})`,
+  );
+  await found?.evaluate((element) => (element as HTMLElement).click());
+};
+/** Waits until nothing runs, and of Set and Save these are lit. */
+const lit = (...names: string[]) =>
+  w.page.waitForFunction(
+    (card, wanted) => {
+      const buttons = [...document.querySelectorAll(`${card} .filter-foot button`)];
+      const dirty = buttons.filter((button) => button.matches(".dirty"));
+      const idle = buttons.every((button) => button.matches(":enabled"));
+      return idle && dirty.map(({ textContent }) => textContent).join() === wanted;
+    },
+    {},
+    CARD,
+    names.join(),
+  );
+const count = (method: string) => w.calls.filter((call) => call.method === method).length;
+
+it("blocks nothing that an old bitstream cannot tell apart", async () => {
+  await open({}, { fpga: 445 });
+  await press("ARP");
+  await lit("Set");
+  await press("ARP");
+  await lit();
+  await press("ARP");
+  await press("Set");
+  await lit("Save");
+  expect(live.types).toEqual({ ...everyType, arp: false });
+  await press("Save");
+  await lit();
+  expect(saved.types).toEqual(live.types);
+  expect([count("featuresSet"), count("featuresSave")]).toEqual([0, 0]); // the link mode is on trial
+});
+
+it("takes no refusal for done, whichever of its two records the unit refuses", async () => {
+  await open({ typeFilterSet: () => false, featuresSave: () => false });
+  await press("ARP");
+  await press("Invalid frames");
+  await press("Set");
+  await w.page.waitForSelector(`${CARD} ::-p-text(The device refused the change.)`);
+  await lit("Set");
+  expect(live.features.TransmitCrcErrors).toBe(0);
+
+  w.answers.typeFilterSet = () => true;
+  await press("Save");
+  await lit("Save");
+  expect(live.features).toEqual({ TransmitCrcErrors: 1, InlineMode: 1 });
+  expect(await w.page.$eval(`${CARD} [role=status]`, (line) => line.textContent)).not.toBe("");
+});
+
+it("offers no controls that never showed the unit's state, and asks until it has it", async () => {
+  await open({ featuresGet: () => null });
+  await w.page.waitForSelector(`${CARD} fieldset:disabled`);
+  await w.page.waitForSelector(`${CARD} ::-p-text(The device did not tell this filter.)`);
+  await w.page.waitForSelector(".card:has(.pattern) fieldset:enabled");
+  w.answers.featuresGet = () => live.features as DeviceFeatures;
+  const asked = count("dpiGet");
+  await w.push("onSample", reading(0));
+  await w.page.waitForSelector(`${CARD} fieldset:enabled`);
+  expect(count("dpiGet")).toBe(asked);
+});
