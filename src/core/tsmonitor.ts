@@ -1,103 +1,268 @@
-/** The stability of a unit's timestamps: what they follow, and the monitor that measures them. */
+/**
+ * The timestamp stability monitor: how evenly a unit stamps evenly spaced frames, and where the edges
+ * of its second references fall on the scale of its timestamps. A run lasts for hours.
+ */
 
 import * as device from "../main/device/index.ts";
+import * as memcapture from "./memcapture.ts";
+import type { MonitorConfig, Reference, Spread, StabilitySnapshot } from "./shared/stability.ts";
 import type { SyncSource } from "./shared/unitrecords.ts";
+import { startFrames } from "./tsmonitor/generator.ts";
+import { LATCH_BYTES, Latches } from "./tsmonitor/latches.ts";
+import { deviations, Spacing } from "./tsmonitor/spacing.ts";
+import { Stat } from "./tsmonitor/stats.ts";
+import {
+  hasTimingBoard,
+  readNtpMode,
+  readOverride,
+  readStatus,
+  STATUS,
+  syncSource,
+  type TimedUnit,
+} from "./tsmonitor/sync.ts";
+import { blockReader } from "./tunnel/blockreader.ts";
 
-/** The sync sources that can be forced, by the value of their register. */
-export const OVERRIDES = ["auto", "host", "gps", "ext", "none"] as const;
+export { udpFrame } from "./tsmonitor/generator.ts";
+export {
+  canForce,
+  OVERRIDES,
+  REG_SYNC_OVR,
+  readOverride,
+  syncSource,
+  syncState,
+} from "./tsmonitor/sync.ts";
 
-/** Sync source forced by hand, bits 2 to 0. */
-export const REG_SYNC_OVR = 0x0185;
+/** The bitstreams that latch the timestamp, and that also do so for the external PPS. */
+const LATCH_FPGA = 484;
+const EXT_LATCH_FPGA = 485;
 
-/** From this bitstream on the sync source can be forced. */
-export const OVERRIDE_FPGA = 486;
+/** Which reference the latch shows, and whether a PPS is kept from taking over. */
+const REG_TSL_CTRL = 0x0184;
+const HOLD_TAKEOVER = 0x02;
+const WINDOW_BITS: Record<Reference, number> = { host: 0x00, gps: 0x01, ext: 0x04 };
+const ANY_WINDOW = 0x05;
+const REG_TSL = 0x01f6;
 
-export interface MonitorConfig {
-  rate?: number;
-  ports?: "both" | "a" | "b";
-  holdTakeover?: boolean;
-  window?: number;
-  capture?: boolean;
+/** Each register access blocks for long, and an edge comes once a second. */
+const LATCH_EVERY_MS = 500;
+const SYNC_EVERY_MS = 2000;
+const READS_PER_STEP = 16;
+
+const SYNC_KEYS: readonly SyncSource["key"][] = ["host", "gps", "ext", "none"];
+
+export interface MonitoredUnit extends memcapture.CaptureUnit, TimedUnit {
+  readonly info: memcapture.CaptureUnit["info"] & TimedUnit["info"];
 }
 
-export interface StabilitySnapshot {
-  running: boolean;
-  error: string | null;
-}
+const perSource = <Value>(make: (key: SyncSource["key"]) => Value) =>
+  Object.fromEntries(SYNC_KEYS.map((key) => [key, make(key)])) as Record<SyncSource["key"], Value>;
 
-/** What a unit must have for its sync source to be read. */
-interface TimedUnit {
-  device: device.Device;
-  info: { fpga: number | null };
-}
-
-export function readOverride(unit: TimedUnit): number {
-  if ((unit.info.fpga ?? 0) < OVERRIDE_FPGA) {
-    return 0;
-  }
-  return (device.fpgaPeek(unit.device, REG_SYNC_OVR)?.[0] ?? 0) & 0x07;
-}
-
-/** What the timestamps follow, by the timing status register and the forced source. */
-export function syncSource(
-  status: number,
-  ntpMode: boolean,
-  timingBoard: boolean,
-  forced: number,
-): SyncSource {
-  const source = followed(status, ntpMode && forced === 0, timingBoard, forced);
-  return forced >= 1 && forced <= 4 ? { ...source, forced: true } : source;
-}
-
-function followed(status: number, ntp: boolean, timingBoard: boolean, forced: number): SyncSource {
-  if (forced === 1) {
-    return { key: "host", label: "host tick (USB sync)" };
-  }
-  if (ntp && !(status & 0x08)) {
-    return { key: "host", label: "host tick (USB sync, NTP mode)" };
-  }
-  if (!timingBoard) {
-    return { key: "none", label: "free-running (no timing board)" };
-  }
-  if (status & 0x02) {
-    return { key: "ext", label: "external PPS" };
-  }
-  if (status & 0x01) {
-    return { key: "gps", label: "GPS PPS" };
-  }
-  return {
-    key: "none",
-    label: forced === 4 ? "oscillator alone" : "oscillator holdover (no PPS)",
-  };
-}
-
-/** The stability monitor of one unit. It cannot measure yet, and says so when started. */
-export class TsMonitor<Unit extends object> {
+/** All times are those of the process: the host's clock may be set during a run. */
+export class TsMonitor<Unit extends MonitoredUnit> {
   running = false;
   error: string | null = null;
+  readonly config: MonitorConfig;
+  readonly latches: boolean;
+  readonly extLatch: boolean;
+  readonly #read = blockReader();
+
+  // what a reset starts anew
+  #startedAt = 0;
+  #interfaces = new Map<number, Spacing>();
+  #references = new Latches(0);
+  #bySource = perSource(() => new Stat(0));
+  #syncKey: SyncSource["key"] | null = null;
+
+  #genRunning = false;
+  /** The latch control as the unit had it, and as the run wants it. */
+  #ctrl0 = 0;
+  #ctrl = 0;
+  #holdUntil = 0;
+  #nextLatch = 0;
+  #nextSync = 0;
+  #ntp = false;
+  #override = 0;
+  #tieSpan = 600;
 
   constructor(
     readonly unit: Unit,
-    /** The unit whose generator sends the traffic, or null when it comes from elsewhere. */
-    readonly gen: Unit | null,
-    readonly config: MonitorConfig,
-  ) {}
+    /** Whose generator sends the traffic; null when it comes from elsewhere, or the unit has gone. */
+    public gen: Unit | null,
+    { rate, ports = "both", holdTakeover, window = 4000, capture = true }: Partial<MonitorConfig>,
+  ) {
+    this.config = {
+      rate: Math.max(1, Number(rate) || 1000),
+      ports,
+      holdTakeover: Boolean(holdTakeover),
+      window,
+      capture: Boolean(capture),
+    };
+    const fpga = unit.info.fpga ?? 0;
+    this.latches = fpga >= LATCH_FPGA;
+    this.extLatch = fpga >= EXT_LATCH_FPGA;
+    this.reset();
+  }
 
+  /** Throws why the run could not begin; the units are then as they were. */
   async start(): Promise<void> {
-    throw new Error("the timestamp monitor is not available in this version");
+    const { unit, gen, config } = this;
+    if (this.latches) {
+      this.#ctrl0 = device.fpgaPeek(unit.device, REG_TSL_CTRL)?.[0] ?? 0;
+      this.#ctrl = this.#ctrl0 & ~(ANY_WINDOW | HOLD_TAKEOVER);
+      if (config.holdTakeover) this.#ctrl |= HOLD_TAKEOVER;
+      device.fpgaPoke(unit.device, REG_TSL_CTRL, [this.#ctrl]);
+    }
+    try {
+      if (config.capture) {
+        if (gen) {
+          this.#genRunning = true;
+          startFrames(gen.device, config);
+        }
+        if (!(await memcapture.memStart(unit))) {
+          throw new Error(
+            "the memory capture would not arm - is a capture already running on this device?",
+          );
+        }
+      }
+    } catch (failure) {
+      this.#leaveUnits();
+      throw failure;
+    }
+    this.running = true;
+    this.reset();
   }
 
   async stop(): Promise<void> {
+    if (!this.running) return;
     this.running = false;
+    this.#leaveUnits();
+    if (this.config.capture) await memcapture.memStop(this.unit);
   }
 
-  step(): void {}
+  /** Frames would go on for weeks, and a takeover that was held off would stay so. */
+  #leaveUnits(): void {
+    if (this.gen && this.#genRunning) device.pktgenStop(this.gen.device, 0);
+    this.#genRunning = false;
+    if (this.latches) {
+      device.fpgaPoke(this.unit.device, REG_TSL_CTRL, [this.#ctrl0 & ~HOLD_TAKEOVER]);
+    }
+  }
 
-  hold(_ms: number): void {}
+  /** Drops every figure and counts from now on. */
+  reset(): void {
+    const { window } = this.config;
+    this.#startedAt = performance.now();
+    this.#interfaces = new Map();
+    this.#references = new Latches(window);
+    this.#bySource = perSource(() => new Stat(Math.min(window, 3600)));
+    this.#syncKey = null;
+  }
 
-  reset(): void {}
+  /** Takes no frames for so long, because the timestamps are about to make a step. */
+  hold(ms: number): void {
+    this.#holdUntil = performance.now() + ms;
+    for (const spacing of this.#interfaces.values()) spacing.interrupt();
+    this.#references.interrupt();
+  }
 
-  snapshot(_bins?: number, _tieSpan?: number): StabilitySnapshot {
-    return { running: this.running, error: this.error };
+  step(): void {
+    if (!this.running) return;
+    if (this.config.capture) this.#readFrames();
+    if (this.latches && performance.now() >= this.#nextLatch) this.#readLatches();
+  }
+
+  #readFrames(): void {
+    const held = performance.now() < this.#holdUntil;
+    for (let reads = 0; reads < READS_PER_STEP; reads++) {
+      const bytes = memcapture.memRead(this.unit);
+      if (!bytes?.length) return;
+      this.#read(bytes, (_frame, iface, high, low) => {
+        if (!held) this.#frame(iface, (BigInt(high) << 32n) | BigInt(low));
+      });
+    }
+  }
+
+  #frame(iface: number, ts: bigint): void {
+    let spacing = this.#interfaces.get(iface);
+    if (!spacing) {
+      spacing = new Spacing(this.config.window);
+      this.#interfaces.set(iface, spacing);
+    }
+    const delta = spacing.arrive(ts);
+    if (delta !== null && this.#syncKey) this.#bySource[this.#syncKey].add(delta);
+  }
+
+  #readLatches(): void {
+    const { unit } = this;
+    const now = performance.now();
+    this.#nextLatch = now + LATCH_EVERY_MS;
+    const status = readStatus(unit);
+    if (now >= this.#nextSync) {
+      this.#nextSync = now + SYNC_EVERY_MS;
+      this.#ntp = readNtpMode(unit);
+      this.#override = readOverride(unit);
+    }
+    this.#syncKey = syncSource(status, this.#ntp, hasTimingBoard(unit), this.#override).key;
+    this.#latch("host");
+    if (status & STATUS.gpsSeen) this.#latch("gps");
+    if (status & STATUS.extSeen && this.extLatch) this.#latch("ext");
+    this.#references.comparePairs();
+  }
+
+  #latch(key: Reference): void {
+    const { device: unit } = this.unit;
+    device.fpgaPoke(unit, REG_TSL_CTRL, [this.#ctrl | WINDOW_BITS[key]]);
+    this.#references.take(key, device.fpgaPeek(unit, REG_TSL, LATCH_BYTES));
+  }
+
+  /** `bins` is how many a histogram should have, `tieSpan` how many seconds of arrivals are shown. */
+  snapshot(bins = 31, tieSpan = this.#tieSpan): StabilitySnapshot {
+    this.#tieSpan = tieSpan;
+    const { unit, latches, config, running, error } = this;
+    const status = readStatus(unit);
+    const ntpMode = readNtpMode(unit);
+    const timingBoard = hasTimingBoard(unit);
+    const isSet = (bits: number) => (status & bits) !== 0;
+    // The board's 200 MHz stamp the frames, or the unit's own 156.25 MHz.
+    const quantum = timingBoard && (!ntpMode || isSet(STATUS.takeover)) ? 5 : 6.4;
+    const gpsSeen = isSet(STATUS.gpsSeen);
+    const extSeen = isSet(STATUS.extSeen);
+    const signal = (key: Reference, seen: boolean) =>
+      this.#references.signal(key, seen, bins, quantum);
+    return {
+      running,
+      error,
+      seconds: (performance.now() - this.#startedAt) / 1000,
+      config,
+      latches,
+      quantum,
+      source: {
+        ppsDetected: isSet(STATUS.gpsPps),
+        extDetected: isSet(STATUS.extPps),
+        locked: isSet(STATUS.locked),
+        gpsTakeover: isSet(STATUS.takeover),
+        gpsSeen,
+        extSeen,
+        ntpMode,
+      },
+      sync: syncSource(status, ntpMode, timingBoard, readOverride(unit)),
+      frames: [...this.#interfaces]
+        .sort(([a], [b]) => a - b)
+        .map(([iface, spacing]) => spacing.view(iface, bins, tieSpan, quantum)),
+      signals: {
+        host: signal("host", false),
+        gps: signal("gps", gpsSeen),
+        ext: signal("ext", extSeen),
+      },
+      pairs: this.#references.pairs(bins, quantum),
+      adjust: this.#adjust(),
+    };
+  }
+
+  #adjust(): StabilitySnapshot["adjust"] {
+    const [first] = this.#interfaces.values();
+    const period = first ? first.stat.mean : null;
+    const spreads = perSource<Spread>((key) => deviations(this.#bySource[key], period));
+    return { period, ...spreads };
   }
 }

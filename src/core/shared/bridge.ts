@@ -11,6 +11,7 @@ import type { GeneratorFrame } from "./generatorframe.ts";
 import type { DetectorChoice } from "./microburst.ts";
 import type { Event, PerPort, Reading, TunnelStatus } from "./reading.ts";
 import type { SelfTestMessage, SelfTestOptions } from "./selftest.ts";
+import type { MonitorRequest, StabilitySnapshot } from "./stability.ts";
 import type {
   CableDiag,
   DeviceFeatures,
@@ -150,7 +151,6 @@ export interface TimeOptions {
  * `unitrecords.ts`: until then the compiler lets nobody use it.
  */
 type UnnamedAnswer = object;
-type UnnamedArgument = never;
 
 export interface BridgeMethods {
   featuresGet(id: number): DeviceFeatures | null;
@@ -226,10 +226,10 @@ export interface BridgeMethods {
   gpsDetail(id: number): UnnamedAnswer | null;
   syncGet(id: number): SyncState | null;
   syncSet(id: number, mode: string): SyncState | Refused | null;
-  tsmonStart(id: number, cfg: UnnamedArgument, bins: number): UnnamedAnswer | null;
-  tsmonStop(id: number, bins: number): UnnamedAnswer | null;
-  tsmonReset(id: number, bins: number): UnnamedAnswer | null;
-  tsmonGet(id: number, bins: number, span?: number): UnnamedAnswer | null;
+  tsmonStart(id: number, cfg: MonitorRequest, bins: number): StabilitySnapshot | Refused | null;
+  tsmonStop(id: number, bins: number): StabilitySnapshot | null;
+  tsmonReset(id: number, bins: number): StabilitySnapshot | null;
+  tsmonGet(id: number, bins: number, span?: number): StabilitySnapshot | null;
   diagEepromRead(id: number, offset: number, len: number): Uint8Array | null;
   diagEepromErase(id: number): boolean | null;
   diagFlashErase(id: number, kind: "fx3" | "fpga"): boolean | null;

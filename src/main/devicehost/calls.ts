@@ -15,13 +15,14 @@ import * as selftest from "../selftest.ts";
 import { deser, ser } from "../wire.ts";
 import { captureCall, memoryCapture } from "./capops.ts";
 import { hasGenerator } from "./describe.ts";
-import { benchOwns, DIAG_CALLS } from "./diag.ts";
+import { DIAG_CALLS } from "./diag.ts";
 import { renew } from "./due.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { LOG_CALLS } from "./events.ts";
 import { post } from "./host.ts";
 import type { HostCall } from "./messages.ts";
 import { expectRestart } from "./scan.ts";
+import { benchOwns, GENERATOR_TAKEN } from "./stabilitybench.ts";
 
 /** Beside frames and events: what needs no word with the unit, or ends what was begun here. */
 const ALWAYS: ReadonlySet<string> = new Set([
@@ -105,9 +106,7 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
   const operation = device.OPERATIONS.get(method);
   if (!operation) throw new Error(`no method ${method}`);
   if (method.startsWith("pktgen") && !HARMLESS.test(method) && benchOwns(entry)) {
-    throw new Error(
-      "the generator is in use by the timestamp stability bench (Diagnostic page) - stop it there first",
-    );
+    throw new Error(GENERATOR_TAKEN);
   }
   // The capture's bitstream has nothing to stop, and would take the order all the same.
   if (method === "pktgenStop" && !hasGenerator(entry.info)) return false;

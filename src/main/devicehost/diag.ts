@@ -3,26 +3,14 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { GpsState, readRaw } from "../../core/gpsnmea.ts";
 import * as memcapture from "../../core/memcapture.ts";
-import { CAPABILITY } from "../../core/shared/capability.ts";
-import { messageOf } from "../../core/shared/failure.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
 import type { SyncSource, SyncState } from "../../core/shared/unitrecords.ts";
-import {
-  type MonitorConfig,
-  OVERRIDE_FPGA,
-  OVERRIDES,
-  REG_SYNC_OVR,
-  readOverride,
-  type StabilitySnapshot,
-  syncSource,
-  TsMonitor,
-} from "../../core/tsmonitor.ts";
-import * as tunnelend from "../../core/tunnelend.ts";
+import { canForce, OVERRIDES, REG_SYNC_OVR, syncState } from "../../core/tsmonitor.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { timingTimeFor } from "./clock.ts";
-import { type UnitEntry, units } from "./entry.ts";
-import { safe } from "./host.ts";
+import type { UnitEntry } from "./entry.ts";
+import { monitorOf, startMonitor, stopMonitor } from "./stabilitybench.ts";
 
 type Failure = { error: string };
 
@@ -31,17 +19,13 @@ export const DIAG_CALLS = operations<"diag", UnitEntry>({
   syncGet: syncState,
   syncSet: setSyncSource,
   tsStart: startMonitor,
-  async tsStop(entry, bins) {
-    const monitor = monitors.get(entry.info.id);
-    if (monitor) await endMonitor(monitor);
-    return monitor?.snapshot(bins) ?? null;
-  },
+  tsStop: async (entry, bins) => (await stopMonitor(entry))?.snapshot(bins) ?? null,
   tsReset(entry, bins) {
-    const monitor = monitors.get(entry.info.id);
+    const monitor = monitorOf(entry);
     monitor?.reset();
     return monitor?.snapshot(bins) ?? null;
   },
-  tsGet: (entry, bins, span) => monitors.get(entry.info.id)?.snapshot(bins, span) ?? null,
+  tsGet: (entry, bins, span) => monitorOf(entry)?.snapshot(bins, span) ?? null,
 });
 
 const RAW_KEPT = 60;
@@ -72,27 +56,6 @@ function gpsDetail(entry: UnitEntry) {
   };
 }
 
-const REG_TIMING_STATUS = 0x0118;
-const REG_SETUP = 0x0100;
-const SETUP_NTP_MODE = 0x08;
-
-function syncState(entry: UnitEntry): SyncState {
-  const read = (address: number) => device.fpgaPeek(entry.device, address)?.[0] ?? 0;
-  const status = read(REG_TIMING_STATUS);
-  const ntpMode = (read(REG_SETUP) & SETUP_NTP_MODE) !== 0;
-  const forced = readOverride(entry);
-  const timingBoard = (entry.info.opts & CAPABILITY.gps) !== 0;
-  return {
-    supported: canForce(entry),
-    mode: OVERRIDES[forced] ?? OVERRIDES[0],
-    source: syncSource(status, ntpMode, timingBoard, forced),
-  };
-}
-
-function canForce({ info }: UnitEntry): boolean {
-  return (info.fpga ?? 0) >= OVERRIDE_FPGA;
-}
-
 /** The PPS detector needs its first second. */
 const SYNC_SETTLE_MS = 2500;
 
@@ -104,7 +67,7 @@ async function setSyncSource(entry: UnitEntry, word: string): Promise<SyncState 
   if (value < 0) return { error: `unknown sync source ${word}` };
 
   // The steps that the switch and the new time make in the timestamps are not the traffic's.
-  const monitor = monitors.get(entry.info.id);
+  const monitor = monitorOf(entry);
   monitor?.hold(6000);
   device.fpgaPoke(entry.device, REG_SYNC_OVR, [value]);
   await sleep(SYNC_SETTLE_MS);
@@ -120,77 +83,4 @@ async function reloadTime(entry: UnitEntry, source: SyncSource): Promise<void> {
   const hasFix = (entry.gps?.state.fix?.used ?? 0) > 0;
   const time = await timingTimeFor(source.key !== "host" && hasFix ? "gps" : "system");
   capture.timingSet(handle, time);
-}
-
-interface BenchConfig extends MonitorConfig {
-  /** The unit whose generator sends the traffic; null when it comes from elsewhere. */
-  genId?: number | null;
-}
-
-const PUMP_MS = 50;
-
-/** The running monitors by the id of the unit they watch. */
-const monitors = new Map<number, TsMonitor<UnitEntry>>();
-let pumpTimer: NodeJS.Timeout | undefined;
-
-/** Whether a running monitor drives the unit's generator. */
-export function benchOwns(entry: UnitEntry): boolean {
-  return [...monitors.values()].some(({ running, gen }) => running && gen === entry);
-}
-
-async function startMonitor(
-  entry: UnitEntry,
-  { genId, ...config }: BenchConfig,
-  bins: number,
-): Promise<StabilitySnapshot | Failure> {
-  const before = monitors.get(entry.info.id);
-  if (before) await endMonitor(before);
-
-  const isNamed = genId !== null && genId !== undefined;
-  const gen = (isNamed && units.get(genId)) || null;
-  if (isNamed && !gen && config.capture !== false) return { error: "the generator is gone" };
-
-  const monitor = new TsMonitor(entry, gen, config);
-  await tunnelend.pause(entry, "timestamp monitor");
-  try {
-    await monitor.start();
-  } catch (failure) {
-    tunnelend.resume(entry, "timestamp monitor");
-    return { error: messageOf(failure) };
-  }
-  monitors.set(entry.info.id, monitor);
-  pumpTimer ??= setInterval(safe(pump, "monitor"), PUMP_MS);
-  return monitor.snapshot(bins);
-}
-
-async function endMonitor(monitor: TsMonitor<UnitEntry>): Promise<void> {
-  monitors.delete(monitor.unit.info.id);
-  try {
-    await monitor.stop();
-  } finally {
-    tunnelend.resume(monitor.unit, "timestamp monitor");
-  }
-}
-
-/** Stops the monitors' generators, which would go on sending without this process. */
-export async function endMonitors(): Promise<void> {
-  await Promise.allSettled([...monitors.values()].map(endMonitor));
-}
-
-function pump(): void {
-  for (const [id, monitor] of monitors) {
-    if (units.get(id) !== monitor.unit) {
-      endMonitor(monitor).catch(() => {});
-      continue;
-    }
-    try {
-      monitor.step();
-    } catch (failure) {
-      monitor.error = messageOf(failure);
-    }
-  }
-  if (monitors.size === 0) {
-    clearInterval(pumpTimer);
-    pumpTimer = undefined;
-  }
 }

@@ -1,0 +1,139 @@
+/** The frames of one interface against a constant rate, second by second. */
+
+import type { ArrivalView } from "../shared/stability.ts";
+import { type SecondSums, Stat, tieSlope } from "./stats.ts";
+
+const SECOND_NS = 1e9;
+/** An hour of seconds. */
+const KEPT = 3600;
+/** Before so many deltas their mean is too rough to count the frames by. */
+const SETTLED = 1000;
+
+interface OpenSecond {
+  readonly sec: number;
+  readonly n0: number;
+  readonly u0: number;
+  /** Of each frame its number and its offset, both from the second's first. */
+  readonly x: number[];
+  readonly y: number[];
+}
+
+interface ClosedSecond {
+  readonly sec: number;
+  /** Whole and never copied: the fit reads an hour of them every second. */
+  readonly sums: SecondSums;
+  readonly lo: number;
+  readonly hi: number;
+  /** The sum of the squared residuals. */
+  readonly ss: number;
+  /** The residuals in whole ns, each followed by how many frames had it. */
+  readonly vals: Int32Array;
+}
+
+export class Arrival {
+  #base: bigint | null = null;
+  /** Frames since the first, those that were lost included. */
+  #n = 0;
+  /** ns; the fit over the seconds corrects it. */
+  #period = 0;
+  #open: OpenSecond | null = null;
+  readonly #closed: ClosedSecond[] = [];
+  /** The residuals of all closed seconds: adding them up for every view would take too long. */
+  readonly #all = new Map<number, number>();
+
+  /** The next frame, `step` places after the one before it. */
+  push(ts: bigint, step: number, { n, mean }: Stat): void {
+    if (this.#base === null) {
+      if (n < SETTLED) return;
+      this.#base = ts;
+      this.#period = mean;
+    }
+    this.#n += step;
+    const t = Number(ts - this.#base);
+    const u = t - this.#period * this.#n;
+    const sec = Math.floor(t / SECOND_NS);
+    if (this.#open && this.#open.sec !== sec) this.#close(this.#open);
+    this.#open ??= { sec, n0: this.#n, u0: u, x: [], y: [] };
+    this.#open.x.push(this.#n - this.#open.n0);
+    this.#open.y.push(u - this.#open.u0);
+  }
+
+  /** Each second has a line through its own middle, so that a slow drift does not add up. */
+  #close(open: OpenSecond): void {
+    this.#open = null;
+    if (open.x.length < 2) return;
+    const sums = sumsOf(open);
+    const slope = tieSlope([...this.#sums(), sums]);
+    const [mx, my] = [sums.sx / sums.c, sums.sy / sums.c];
+    const counts = new Map<number, number>();
+    let [lo, hi, ss] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 0];
+    for (const [i, x] of open.x.entries()) {
+      const residual = (open.y[i] ?? 0) - my - slope * (x - mx);
+      lo = Math.min(lo, residual);
+      hi = Math.max(hi, residual);
+      ss += residual * residual;
+      const whole = Math.round(residual);
+      counts.set(whole, (counts.get(whole) ?? 0) + 1);
+    }
+    const vals = Int32Array.from([...counts].flat());
+    this.#closed.push({ sec: open.sec, sums, lo, hi, ss, vals });
+    this.#count(vals, 1);
+    const gone = this.#closed.length > KEPT ? this.#closed.shift() : undefined;
+    if (gone) this.#count(gone.vals, -1);
+  }
+
+  #sums(): SecondSums[] {
+    return this.#closed.map(({ sums }) => sums);
+  }
+
+  #count(vals: Int32Array, sign: 1 | -1): void {
+    for (let i = 0; i < vals.length; i += 2) {
+      const value = vals[i] ?? 0;
+      const count = (this.#all.get(value) ?? 0) + sign * (vals[i + 1] ?? 0);
+      if (count > 0) this.#all.set(value, count);
+      else this.#all.delete(value);
+    }
+  }
+
+  /** Over the latest `span` seconds; null before the first second has closed. */
+  view(span: number, bins: number, quantum: number): ArrivalView | null {
+    const [oldest, last] = [this.#closed[0], this.#closed.at(-1)];
+    if (!oldest || !last) return null;
+    const shown = this.#closed.filter(({ sec }) => sec > last.sec - span);
+    const from = shown[0]?.sec ?? last.sec;
+    let [frames, min, max, ss] = [0, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 0];
+    for (const each of shown) {
+      frames += each.sums.c;
+      min = Math.min(min, each.lo);
+      max = Math.max(max, each.hi);
+      ss += each.ss;
+    }
+    const all = new Stat(0, { all: true });
+    for (const [value, count] of this.#all) all.addWeighted(value, count);
+    const overall = all.overall();
+    return {
+      seconds: last.sec - from + 1,
+      period: this.#period + tieSlope(this.#sums()),
+      frames,
+      min,
+      max,
+      peakToPeak: max - min,
+      sd: Math.sqrt(ss / frames),
+      band: shown.map(({ sec, lo, hi }) => ({ t: sec - from, lo, hi })),
+      hist: all.histogram(bins, 0, quantum, true),
+      overall: overall && { ...overall, seconds: last.sec - oldest.sec + 1 },
+    };
+  }
+}
+
+function sumsOf({ n0, u0, x, y }: OpenSecond): SecondSums {
+  let [sx, sy, sxx, sxy] = [0, 0, 0, 0];
+  for (const [i, each] of x.entries()) {
+    const offset = y[i] ?? 0;
+    sx += each;
+    sy += offset;
+    sxx += each * each;
+    sxy += each * offset;
+  }
+  return { n0, u0, c: x.length, sx, sy, sxx, sxy };
+}

@@ -1,0 +1,53 @@
+/** The evenly spaced frames of a run, sent by another unit's generator. */
+
+import * as device from "../../main/device/index.ts";
+import type { MonitorConfig } from "../shared/stability.ts";
+
+/** One gap word of the generator. */
+const WORD_NS = 6.4;
+/** Frames go out until the generator is stopped. */
+const MOST_FRAMES = 0xffffffff;
+const EACH_ITS_PORT = 4;
+
+const PORTS = { both: [0, 1], a: [0], b: [1] } as const;
+
+/** The gaps of the table are sent as they are. */
+const NO_PROFILE = {
+  ...{ mode: 0, stepEighths: 8, jitterWords: 0, minWords: 0, maxWords: 0 },
+  ...{ rateDomain: 0, frameBytes: 0, oscillate: 0, oscLoWords: 0, oscHiWords: 0 },
+  ...{ jitterRunLo: 1, jitterRunHi: 1 },
+};
+
+/** Starts the frames; throws why it could not. */
+export function startFrames(unit: device.Device, { rate, ports }: MonitorConfig): void {
+  const sending = PORTS[ports];
+  // One engine serves the ports in turn.
+  const gapWords = Math.max(1, Math.round(1e9 / rate / sending.length / WORD_NS));
+  device.pktgenProfileSet(unit, NO_PROFILE);
+  const data = udpFrame();
+  const table = sending.map((port) => ({ data, gapWords, gapMaxWords: gapWords, port }));
+  if (!device.pktgenLoad(unit, 0, table)) throw new Error("the generator would not load");
+  device.pktgenRoute(unit, EACH_ITS_PORT);
+  if (!device.pktgenStart(unit, 0, gapWords, MOST_FRAMES)) {
+    throw new Error("the generator would not start");
+  }
+}
+
+const LENGTH = 252;
+const ETHERNET = 14;
+const IP = 20;
+const PORT = 12345;
+
+/** UDP from 10.0.0.1 to 10.0.0.2; with the FCS that the generator adds, 256 bytes. */
+export function udpFrame(): Buffer {
+  const frame = Buffer.from(Array.from({ length: LENGTH }, (_, offset) => offset));
+  frame.fill(0, 0, ETHERNET + IP + 8);
+  frame.write("020000000002" + "020000000001" + "0800" + "4500", "hex");
+  frame.writeUInt16BE(LENGTH - ETHERNET, 16);
+  frame.write("4011", 22, "hex");
+  frame.write("0a000001" + "0a000002", 26, "hex");
+  frame.writeUInt16BE(PORT, 34);
+  frame.writeUInt16BE(PORT, 36);
+  frame.writeUInt16BE(LENGTH - ETHERNET - IP, 38);
+  return frame;
+}

@@ -1,0 +1,81 @@
+import { expect, it } from "vitest";
+import { Spacing } from "./spacing.ts";
+
+const PERIOD = 1_000_000;
+/** Beyond what a double tells apart. */
+const START = 1_800_000_000_000_000_001n;
+
+/** An interface whose frames come after each of the deltas. */
+function receiver(window = 4000) {
+  const spacing = new Spacing(window);
+  let ts = START;
+  spacing.arrive(ts);
+  const after = (...deltas: number[]) => {
+    for (const delta of deltas) {
+      ts += BigInt(delta);
+      spacing.arrive(ts);
+    }
+  };
+  const view = (span = 600) => spacing.view(0, 31, span, 5);
+  return { after, view, interrupt: () => spacing.interrupt() };
+}
+
+const regular = (count: number, delta = PERIOD) => new Array<number>(count).fill(delta);
+
+it("finds the period by itself, whatever else is among the first frames", () => {
+  const { after, view } = receiver();
+  after(...regular(10), 0, -5, 2 * PERIOD);
+  expect(view()).toMatchObject({ calibrating: 11, period: null, window: null, hist: null });
+  after(...regular(9));
+  expect(view()).toMatchObject({ calibrating: null, period: PERIOD, rate: 1000, lost: 0, odd: 0 });
+  expect(view().overall?.n).toBe(19);
+});
+
+it("counts lost and foreign frames, and keeps both out of the figures", () => {
+  const { after, view } = receiver();
+  after(...regular(20));
+  after(3_400_000, 2_500_000);
+  expect(view()).toMatchObject({ lost: 4, odd: 0, overall: { n: 20 } });
+  after(300_000, 700_000);
+  expect(view()).toMatchObject({ lost: 4, odd: 1, overall: { n: 21 } });
+});
+
+it.each([
+  [0.5, { lost: 0, odd: 0, overall: { n: 21 } }],
+  [0.499, { lost: 0, odd: 1, overall: { n: 20 } }],
+  [1.5, { lost: 0, odd: 0, overall: { n: 21 } }],
+  [1.501, { lost: 1, odd: 0, overall: { n: 20 } }],
+])("takes a delta of %d periods for what it is", (share, told) => {
+  const { after, view } = receiver();
+  after(...regular(20), share * PERIOD);
+  expect(view()).toMatchObject(told);
+});
+
+it("sets each second's frames against a line of their own", () => {
+  const { after, view, interrupt } = receiver();
+  after(...regular(1999));
+  expect(view().tie).toBeNull();
+  after(...regular(3000));
+  // A lost frame leaves the others in their places, and so does a step between two seconds.
+  after(2 * PERIOD, ...regular(2500));
+  const { tie } = view(2);
+  expect(tie).toMatchObject({ seconds: 2, frames: 2000, band: [{ t: 0 }, { t: 1 }] });
+  expect(tie?.peakToPeak).toBeLessThan(0.01);
+  expect(tie?.period).toBeCloseTo(PERIOD, 6);
+  expect(tie?.overall).toMatchObject({ n: 5999, min: 0, max: 0, seconds: 6 });
+  interrupt();
+  expect(view()).toMatchObject({ tie: null, lost: 1 });
+});
+
+it("keeps the last hour of seconds, and tells its spread", () => {
+  const { after, view } = receiver(10);
+  const delta = 100_000_000;
+  after(...regular(1010, delta));
+  // A second with jitter, which then falls out of the hour.
+  after(delta + 40, delta - 40, ...regular(30, delta));
+  expect(view().tie?.overall?.max).toBeGreaterThan(20);
+  for (let i = 0; i < 3600; i++) after(...regular(10, delta));
+  const { tie } = view(3600);
+  expect(tie?.band).toHaveLength(3600);
+  expect(tie?.overall).toMatchObject({ n: 36_000, min: 0, max: 0, seconds: 3600 });
+});

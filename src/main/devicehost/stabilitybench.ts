@@ -1,0 +1,106 @@
+/** The runs of the timestamp monitor: one on each unit at most, whether or not a window looks on. */
+
+import { inOrder } from "../../core/inorder.ts";
+import { messageOf } from "../../core/shared/failure.ts";
+import type { MonitorRequest, StabilitySnapshot } from "../../core/shared/stability.ts";
+import { TsMonitor } from "../../core/tsmonitor.ts";
+import * as tunnelend from "../../core/tunnelend.ts";
+import { keepDetectors } from "./detectors.ts";
+import { type UnitEntry, units } from "./entry.ts";
+import { safe } from "./host.ts";
+
+type Monitor = TsMonitor<UnitEntry>;
+
+const PUMP_MS = 50;
+
+export const GENERATOR_TAKEN =
+  "the generator is in use by the timestamp stability bench (Diagnostic page) - stop it there first";
+
+/** By the unit they watch: from before their start until their end has begun. */
+const monitors = new Map<UnitEntry, Monitor>();
+/** A unit's runs begin and end one after another. */
+const ordered = inOrder<UnitEntry>();
+let pumpTimer: NodeJS.Timeout | undefined;
+
+/** The run of a unit, which counts from the moment it measures. */
+export function monitorOf(entry: UnitEntry): Monitor | undefined {
+  const monitor = monitors.get(entry);
+  return monitor?.running ? monitor : undefined;
+}
+
+/** Whether a monitor drives the unit's generator. */
+export function benchOwns(entry: UnitEntry): boolean {
+  return [...monitors.values()].some(({ gen }) => gen === entry);
+}
+
+export function startMonitor(
+  entry: UnitEntry,
+  { genId, ...config }: MonitorRequest,
+  bins: number,
+): Promise<StabilitySnapshot | { error: string }> {
+  return ordered(entry, async () => {
+    await end(entry);
+    const isNamed = genId !== null && genId !== undefined && config.capture !== false;
+    const gen = (isNamed && units.get(genId)) || null;
+    if (isNamed && !gen) return { error: "the generator is gone" };
+    if (gen && benchOwns(gen)) return { error: GENERATOR_TAKEN };
+
+    const monitor = new TsMonitor(entry, gen, config);
+    monitors.set(entry, monitor);
+    try {
+      await tunnelend.pause(entry, "timestamp monitor");
+      await keepDetectors(entry, () => monitor.start());
+    } catch (failure) {
+      monitors.delete(entry);
+      tunnelend.resume(entry, "timestamp monitor");
+      return { error: messageOf(failure) };
+    }
+    pumpTimer ??= setInterval(safe(pump, "monitor"), PUMP_MS);
+    return monitor.snapshot(bins);
+  });
+}
+
+export function stopMonitor(entry: UnitEntry): Promise<Monitor | undefined> {
+  return ordered(entry, () => end(entry));
+}
+
+async function end(entry: UnitEntry): Promise<Monitor | undefined> {
+  const monitor = monitors.get(entry);
+  if (!monitor) return undefined;
+  monitors.delete(entry);
+  try {
+    await monitor.stop();
+  } finally {
+    tunnelend.resume(entry, "timestamp monitor");
+  }
+  return monitor;
+}
+
+/** For a process that ends: generators would go on sending without it. */
+export async function endMonitors(): Promise<void> {
+  await Promise.allSettled([...monitors.keys()].map(stopMonitor));
+}
+
+const isListed = (entry: UnitEntry) => units.get(entry.info.id) === entry;
+
+function pump(): void {
+  for (const [entry, monitor] of monitors) {
+    if (!monitor.running) continue;
+    // What has its id by now is another unit.
+    if (monitor.gen && !isListed(monitor.gen)) monitor.gen = null;
+    if (isListed(entry)) step(monitor);
+    else stopMonitor(entry).catch(() => {});
+  }
+  if (monitors.size === 0) {
+    clearInterval(pumpTimer);
+    pumpTimer = undefined;
+  }
+}
+
+function step(monitor: Monitor): void {
+  try {
+    monitor.step();
+  } catch (failure) {
+    monitor.error = messageOf(failure);
+  }
+}

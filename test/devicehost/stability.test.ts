@@ -1,0 +1,139 @@
+/** The timestamp stability bench, from its start to whatever ends it. */
+
+import { expect, test } from "vitest";
+import { simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
+import type { MonitorRequest, StabilitySnapshot } from "../../src/core/shared/stability.ts";
+import type { SyncState } from "../../src/core/shared/unitrecords.ts";
+import { COPPER, GENERATOR, host, LOOP, soon, start, startAnother, TAP } from "./host.ts";
+
+const LATCH_CONTROL = 0x0184;
+const SYNC_OVERRIDE = 0x0185;
+
+let tap = 0;
+let gen = 0;
+
+async function begin(): Promise<void> {
+  useScenario("bench");
+  start();
+  await soon(() => {
+    [tap, gen] = [host.idOf(TAP), host.idOf(GENERATOR)];
+    expect([host.idOf(LOOP), host.idOf(COPPER)]).toBeDefined();
+  });
+}
+
+const diag = <Answer = StabilitySnapshot | null>(id: number, op: string, ...args: unknown[]) =>
+  host.call<Answer>({ kind: "diag", id, op, args });
+
+const run = (id: number, request: MonitorRequest) =>
+  diag<StabilitySnapshot | { error: string }>(id, "tsStart", request, 31);
+
+const dev = <Answer>(id: number, method: string, ...args: unknown[]) =>
+  host.call<Answer>({ kind: "dev", id, method, args });
+
+async function sends(asked = host): Promise<boolean> {
+  const id = asked.idOf(GENERATOR);
+  const status = { kind: "dev" as const, id, method: "pktgenStatus", args: [0] };
+  return (await asked.call<{ running: boolean }>(status)).running;
+}
+
+async function register(address: number): Promise<number | undefined> {
+  return (await dev<number[]>(tap, "fpgaPeek", address, 1))[0];
+}
+
+/** The figures once each interface has so many deltas. */
+function measured(frames: number): Promise<StabilitySnapshot> {
+  return soon(async () => {
+    const told = await diag(tap, "tsGet", 31, 600);
+    expect(told?.frames.map(({ overall }) => (overall?.n ?? 0) >= frames)).toEqual([true, true]);
+    return told as StabilitySnapshot;
+  });
+}
+
+test("measures the frames of a generator and the references beside them", async () => {
+  await begin();
+  simSet("tap", "extpps", 1);
+  expect(await run(tap, { genId: gen })).toMatchObject({ running: true, error: null });
+  const { frames, pairs, sync } = await measured(4000);
+  for (const { period, rate, overall, lost, odd } of frames) {
+    expect([period, rate, overall?.min, overall?.max].map((x) => Number(x?.toFixed(1)))).toEqual([
+      1_000_435.2, 999.6, -0.2, 4.8,
+    ]);
+    expect([lost, odd]).toEqual([0, 0]);
+  }
+  expect(pairs["gps-host"].overall?.mean).toBe(-85_000);
+  expect(pairs["ext-gps"].overall?.mean).toBe(100);
+  expect(sync.key).toBe("ext");
+
+  // The next run takes the place of this one, and is slower than its loss.
+  simSet("tap", "cap.lose", 1500);
+  expect(await run(tap, { genId: gen, holdTakeover: true })).toMatchObject({ running: true });
+  const lossy = await measured(1500);
+  expect(lossy.frames.map(({ lost }) => lost).sort()).toEqual([0, 1]);
+  expect(((await register(LATCH_CONTROL)) ?? 0) & 0x02).toBe(0x02);
+  await expect(dev(gen, "pktgenStop", 0)).rejects.toThrow(/^the generator is in use by the/);
+  expect(await run(host.idOf(LOOP), { genId: gen })).toEqual({
+    error:
+      "the generator is in use by the timestamp stability bench (Diagnostic page) - stop it there first",
+  });
+
+  expect(await diag(tap, "tsStop", 31)).toMatchObject({ running: false, frames: [{}, {}] });
+  expect([await sends(), ((await register(LATCH_CONTROL)) ?? 0) & 0x02]).toEqual([false, 0]);
+  expect(await diag(tap, "tsGet", 31)).toBeNull();
+});
+
+test("loses none of 20,000 frames a second, and the readings go on", async () => {
+  await begin();
+  await run(tap, { genId: gen, rate: 10_000 });
+  const before = host.readings.length;
+  const { frames } = await measured(40_000);
+  expect(frames.map(({ lost, odd }) => [lost, odd])).toEqual([
+    [0, 0],
+    [0, 0],
+  ]);
+  const ids = new Set(host.readings.slice(before).map(({ id }) => id));
+  expect(ids.size).toBe(host.devices.length);
+});
+
+test("the source of the timestamps is forced in the middle of a run", async () => {
+  await begin();
+  await run(tap, { genId: gen });
+  await measured(100);
+  const forced = await diag<SyncState>(tap, "syncSet", "host");
+  const source = { key: "host", label: "host tick (USB sync)", forced: true };
+  expect(forced).toEqual({ supported: true, mode: "host", source });
+  expect(await register(SYNC_OVERRIDE)).toBe(1);
+  // The step of the timestamps is neither a lost frame nor a foreign one.
+  const counted = (await measured(100)).frames[0]?.overall?.n ?? 0;
+  expect((await measured(counted + 500)).frames).toMatchObject([
+    { lost: 0, odd: 0 },
+    { lost: 0, odd: 0 },
+  ]);
+});
+
+test("leaves both units as they were, whatever ends the run", async () => {
+  await begin();
+  const other = startAnother();
+  const taken = await soon(() => other.idOf(TAP));
+  const captures = () => other.cap<boolean>(taken, "memStart");
+
+  expect(await captures()).toBe(true);
+  expect(await run(tap, { genId: gen, holdTakeover: true })).toEqual({
+    error: "the memory capture would not arm - is a capture already running on this device?",
+  });
+  expect([await sends(), await register(LATCH_CONTROL)]).toEqual([false, 0]);
+  await other.cap(taken, "memStop");
+
+  await run(tap, { genId: gen });
+  expect([await sends(), await captures()]).toEqual([true, false]);
+  simUnplug("tap");
+  await soon(async () => expect(await sends()).toBe(false));
+  simPlug("tap");
+  await soon(async () => {
+    expect(await other.cap(other.idOf(TAP), "memStart")).toBe(true);
+  });
+
+  await run(host.idOf(LOOP), { genId: gen });
+  expect(await sends()).toBe(true);
+  await host.quit();
+  expect(await sends(other)).toBe(false);
+});
