@@ -12,7 +12,7 @@ import { buildSpeeds, type Speed, type Speeds } from "./speed.ts";
 
 /** What the self test needs to know of a unit. */
 export interface TestedUnit extends CaptureUnit {
-  readonly info: Pick<UnitEntry["info"], "mac" | "fpga" | "tenG">;
+  readonly info: Pick<UnitEntry["info"], "mac" | "fpga" | "fpgaKind" | "tenG">;
 }
 
 /** The unit's memory capture, as the program runs it that holds the unit. */

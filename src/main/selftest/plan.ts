@@ -32,7 +32,7 @@ export function planOf(test: SelfTest): PlannedTest[] {
   return [
     { id: "identity", name: "Identity and firmware", run: tIdentity },
     { id: "loopback", name: "Patch cable between port A and port B", run: tLoopback },
-    ...(test.entry.info.tenG ? healthTests(test.entry.info.fpga ?? 0) : []),
+    ...(test.entry.info.tenG ? healthTests(test.entry.info) : []),
     ...test.speeds.flatMap((speed) => speedTests(test, speed)),
     ...(test.canGenerate ? generatorTests(test, hasTwoPorts) : []),
     ...when(canPhyGenerate(test) && hasTwoPorts, {
@@ -60,15 +60,20 @@ const when = (condition: boolean, ...tests: PlannedTest[]): PlannedTest[] =>
 const FPGA_SUPPLY = 381;
 const FPGA_CLOCK = 353;
 
-const healthTests = (fpga: number): PlannedTest[] => [
-  ...when(fpga >= FPGA_SUPPLY, {
-    id: "xadc",
-    name: "Supply rails and die temperature",
-    run: tXadc,
-  }),
-  ...when(fpga >= FPGA_CLOCK, { id: "clock", name: "Device clock", run: tClock }),
-  ...when(fpga >= FPGA_PCS, { id: "pcs", name: "Receiver lock and PCS errors", run: tPcs }),
-];
+function healthTests({ fpga, fpgaKind }: SelfTest["entry"]["info"]): PlannedTest[] {
+  const build = fpga ?? 0;
+  // The clock is read with the burst detector, which the generator firmware lacks.
+  const tellsTime = build >= FPGA_CLOCK && fpgaKind !== "generator";
+  return [
+    ...when(build >= FPGA_SUPPLY, {
+      id: "xadc",
+      name: "Supply rails and die temperature",
+      run: tXadc,
+    }),
+    ...when(tellsTime, { id: "clock", name: "Device clock", run: tClock }),
+    ...when(build >= FPGA_PCS, { id: "pcs", name: "Receiver lock and PCS errors", run: tPcs }),
+  ];
+}
 
 function speedTests(test: SelfTest, speed: Speed): PlannedTest[] {
   const { key, label } = speed;

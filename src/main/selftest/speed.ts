@@ -47,7 +47,9 @@ const NATIVE: Speed = { key: "native", label: "its native speed", lineMbps: 1000
 /** The speeds that a unit with these capabilities is put through. */
 export function buildSpeeds({ tenG }: Pick<DeviceInfo, "tenG">, caps: bigint): Speeds {
   if (tenG) return SFP_SPEEDS;
-  return has(caps, CAPABILITY.speedControl) ? COPPER_SPEEDS : [NATIVE];
+  // The single-pair PHY has its settings, but one speed alone.
+  const singlePair = has(caps, CAPABILITY.cableDiag) && !has(caps, CAPABILITY.phyVSC8502);
+  return has(caps, CAPABILITY.speedControl) && !singlePair ? COPPER_SPEEDS : [NATIVE];
 }
 
 const LINK_MS = 12_000;

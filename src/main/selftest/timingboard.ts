@@ -43,7 +43,8 @@ export async function tGps(test: SelfTest, r: TestRun): Promise<void> {
     capture.timingStatus(handle),
   );
   if (statuses.length === 0) return;
-  const worst = Math.max(...statuses.map(({ deviation }) => Math.abs(deviation)));
+  const deviations = statuses.map(({ deviation }) => Math.abs(deviation));
+  const worst = Number(Math.max(...deviations).toFixed(3));
   r.note("deviation from PPS", `${worst} ns worst of ${statuses.length} samples`);
   r.checkOr(
     "the timestamps are locked to the pulse",
