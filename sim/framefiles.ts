@@ -154,11 +154,21 @@ export function playCapture(
   rate: number,
   loop: boolean,
 ): void {
+  const capture = readFileSync(file);
+  const isNew = capture.length >= 12 && capture.readUInt32LE(0) === SECTION;
+  playFrames(unit, port, isNew ? readPcapng(capture) : readPcap(capture), rate, loop ? 0 : 1);
+}
+
+export function playFrames(
+  unit: string,
+  port: number,
+  frames: WireFrame[],
+  rate = 0,
+  loops = 1,
+): void {
   withRecordFile((path) => {
-    const capture = readFileSync(file);
-    const isNew = capture.length >= 12 && capture.readUInt32LE(0) === SECTION;
-    writeFileSync(path, writeRecords(isNew ? readPcapng(capture) : readPcap(capture)));
-    simPlay(unit, port, path, rate, loop ? 0 : 1);
+    writeFileSync(path, writeRecords(frames));
+    simPlay(unit, port, path, rate, loops);
   });
 }
 

@@ -5,6 +5,7 @@
 
 import * as memcapture from "../core/memcapture.ts";
 import { messageOf } from "../core/shared/failure.ts";
+import * as tunnelend from "../core/tunnelend.ts";
 import * as capture from "./capture.ts";
 import { answer } from "./devicehost/calls.ts";
 import { stopCaptures } from "./devicehost/diskcapture.ts";
@@ -64,7 +65,8 @@ async function quit(): Promise<void> {
   if (quitting) return;
   quitting = true;
   const stopped = stopCaptures();
-  await Promise.all([endMonitors(), selftest.stopAll()]);
+  const watches = [...units.values()].map((entry) => tunnelend.pause(entry, "closing"));
+  await Promise.all([endMonitors(), selftest.stopAll(), ...watches]);
   for (const entry of units.values()) memcapture.memAbandon(entry);
   await stopped;
   await writesEnded(LAST_WRITE_MS);

@@ -3,9 +3,9 @@
  * where the unit is, in the device host or in the command-line tool.
  */
 
+import { keepDetectors } from "../core/keepdetectors.ts";
 import { captureRefusal } from "../core/memcapture.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../core/shared/selftest.ts";
-import { keepDetectors } from "./devicehost/detectors.ts";
 import { type MemoryCapture, SelfTest, type TestedUnit } from "./selftest/engine.ts";
 import { run } from "./selftest/run.ts";
 

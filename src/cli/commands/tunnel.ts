@@ -1,17 +1,20 @@
+import type { ByteRule, TunnelEndpoint } from "../../core/shared/tunnel.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, undone } from "../answers.ts";
 import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { pick, type UnitDescription } from "../units.ts";
+import { serve } from "./tunnel/serve.ts";
 
 const USAGE =
   "tunnel: show [--port A|B], endpoint --port A|B <ip>|off [--vlan n], " +
   "cut --port A|B ... | --off, serve --a <ip/prefix> ...";
 
-async function tunnel({ opts, words: [word, address] }: Call): Promise<Answer> {
+async function tunnel(call: Call): Promise<Answer> {
+  const { opts, words } = call;
+  const [word, address] = words;
   const verb = word ?? (opts.has("a") || opts.has("b") ? "serve" : "show");
-  // The endpoint that a program runs for the unit, with its watch of the traffic.
-  if (verb === "serve") return die("tunnel serve: not in this build yet");
+  if (verb === "serve") return serve(call);
   const unit = await pick(opts);
   const port = portOf(opts, verb !== "show");
   if (verb === "endpoint") return setEndpoint(unit, port, address, opts);
@@ -76,7 +79,7 @@ function setCut(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
   return set ? show(unit, [port]) : failed(unit, "the device refused the de-tunnelling");
 }
 
-function rulesOf(opts: Options): capture.TunnelCutRule[] {
+function rulesOf(opts: Options): ByteRule[] {
   if (!opts.has("rules")) return [];
   const rules = String(opts.get("rules"))
     .split(",")
@@ -92,7 +95,7 @@ function rulesOf(opts: Options): capture.TunnelCutRule[] {
 
 interface PortView {
   port: "A" | "B";
-  endpoint: capture.TunnelEndpoint | null;
+  endpoint: TunnelEndpoint | null;
   cut: capture.TunnelCut | null;
 }
 
@@ -110,7 +113,7 @@ function portLines({ port, endpoint, cut }: PortView): string[] {
   return [`Port ${port}:`, ...endpointLines(endpoint), ...cutLines(cut)];
 }
 
-function endpointLines(endpoint: capture.TunnelEndpoint | null): string[] {
+function endpointLines(endpoint: TunnelEndpoint | null): string[] {
   if (!endpoint) return ["\tEndpoint : not available"];
   if (!endpoint.enabled) return ["\tEndpoint : off"];
   const counts = [

@@ -9,9 +9,10 @@ import type { CaptureConfig } from "./captureconfig.ts";
 import type { DeviceList } from "./devices.ts";
 import type { GeneratorFrame } from "./generatorframe.ts";
 import type { DetectorChoice } from "./microburst.ts";
-import type { Event, PerPort, Reading, TunnelStatus } from "./reading.ts";
+import type { Event, PerPort, Reading } from "./reading.ts";
 import type { SelfTestMessage, SelfTestOptions } from "./selftest.ts";
 import type { MonitorRequest, StabilitySnapshot } from "./stability.ts";
+import type { EndpointConfig, TunnelStatus } from "./tunnel.ts";
 import type {
   CableDiag,
   DeviceFeatures,
@@ -265,11 +266,7 @@ export interface BridgeMethods {
 
   selfTestStart(id: number, options: SelfTestOptions): { started: true } | null;
   selfTestStop(id: number): boolean | null;
-  tunnelSet(
-    id: number,
-    port: number,
-    cfg: { enabled: boolean; ip?: string; [setting: string]: unknown },
-  ): TunnelStatus | Refused | null;
+  tunnelSet(id: number, port: number, cfg: EndpointConfig): TunnelStatus | Refused | null;
   tunnelGet(id: number): TunnelStatus | null;
   logAll(id: number): Event[] | null;
   logClear(id: number): boolean | null;

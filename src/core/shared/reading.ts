@@ -1,6 +1,7 @@
 /** The reading: what one sample pass of the device host found out about one unit. */
 
 import type { DetectorChoice, MicroburstReading } from "./microburst.ts";
+import type { TunnelStatus } from "./tunnel.ts";
 
 /** Port A, then port B. */
 export type PerPort<T> = [T, T];
@@ -109,21 +110,6 @@ export interface TimingStatus {
   precision: number;
   timeSource: number;
   gpsTime: GpsTime;
-}
-
-/** The tunnel endpoint of one port. */
-export interface TunnelPortStatus {
-  enabled: boolean;
-  ip: string;
-}
-
-export interface TunnelStatus {
-  active: boolean;
-  watching: boolean;
-  paused: string | null;
-  error: string | null;
-  dropped: number;
-  ports: PerPort<TunnelPortStatus>;
 }
 
 /**

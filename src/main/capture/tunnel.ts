@@ -4,27 +4,10 @@
  */
 
 import { RESULT } from "../../core/shared/results.ts";
+import type { ByteRule, TunnelEndpoint } from "../../core/shared/tunnel.ts";
 import { flag, padded } from "./convert.ts";
 import { api } from "./library.ts";
 import { blank } from "./records.ts";
-
-export interface TunnelEndpoint {
-  enabled: boolean;
-  ip: string;
-  vlan: number;
-  pending: boolean;
-  /** 16-bit counts of what the endpoint sent and received. */
-  replies: number;
-  announcements: number;
-  requests: number;
-  echoes: number;
-}
-
-/** The byte expected at an offset of the frame. */
-export interface TunnelCutRule {
-  offset: number;
-  value: number;
-}
 
 export interface TunnelCutSettings {
   enabled: boolean;
@@ -35,7 +18,7 @@ export interface TunnelCutSettings {
   keepArp: boolean;
   /** Bytes cut off the front. */
   offset: number;
-  rules: readonly TunnelCutRule[];
+  rules: readonly ByteRule[];
   header?: ArrayLike<number> | null;
 }
 

@@ -5,6 +5,7 @@
 
 import { writeFeatures } from "../../core/featurewrite.ts";
 import { eraseFlash } from "../../core/flashwrite.ts";
+import { keepDetectors } from "../../core/keepdetectors.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import type { TimeOptions } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -17,7 +18,6 @@ import type { MemoryCapture } from "../selftest.ts";
 import { eyeRead } from "../streamlink.ts";
 import { manualCableTest } from "./cabletest.ts";
 import { timingTimeFor } from "./clock.ts";
-import { keepDetectors } from "./detectors.ts";
 import { startCapture, stopCapture } from "./diskcapture.ts";
 import { captureLost } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -107,7 +107,13 @@ export async function captureCall(
 
 async function memStart(entry: UnitEntry): Promise<boolean> {
   await tunnelend.pause(entry, "memory capture");
-  return keepDetectors(entry, () => memcapture.memStart(entry));
+  let armed = false;
+  try {
+    armed = await keepDetectors(entry, () => memcapture.memStart(entry));
+  } finally {
+    if (!armed) tunnelend.resume(entry, "memory capture");
+  }
+  return armed;
 }
 
 async function memStop(entry: UnitEntry): Promise<boolean> {

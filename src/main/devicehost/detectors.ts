@@ -3,7 +3,7 @@
  * send their figures beside the frames.
  */
 
-import type { DeviceInfo } from "../../core/shared/devices.ts";
+import { FPGA_DETECTOR, FPGA_STREAM } from "../../core/keepdetectors.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
@@ -17,11 +17,8 @@ function watchingBurst(entry: UnitEntry): boolean {
 }
 
 /** The first bitstream with each of the figures in its registers. */
-const FPGA_DETECTOR = 353;
 const FPGA_SUMMARY = 385;
 const FPGA_SENDERS = 389;
-/** From this one on they travel in the stream, and nowhere else. */
-const FPGA_STREAM = 466;
 
 export function readDetectors(entry: UnitEntry, reading: Reading): void {
   const fpga = entry.info.fpga ?? 0;
@@ -45,26 +42,6 @@ export function readDetectors(entry: UnitEntry, reading: Reading): void {
     ];
   }
   if (fpga >= FPGA_SENDERS) readSenders(entry, reading);
-}
-
-/**
- * Starts a capture. Units of before the stream turn both detectors on with it: those that were off
- * are off afterwards, whether anybody ever chose so or not.
- */
-export async function keepDetectors<Started>(
-  { device: unit, info }: Pick<UnitEntry, "device"> & { info: Pick<DeviceInfo, "tenG" | "fpga"> },
-  start: () => Promise<Started>,
-): Promise<Started> {
-  const fpga = info.fpga ?? 0;
-  const affected = info.tenG && fpga >= FPGA_DETECTOR && fpga < FPGA_STREAM;
-  const off = BOTH.filter(
-    (port) => affected && device.microburst(unit, port, false)?.enabled === false,
-  );
-  try {
-    return await start();
-  } finally {
-    for (const port of off) device.microburstEnable(unit, port, false);
-  }
 }
 
 const BURSTS_PER_PASS = 6;

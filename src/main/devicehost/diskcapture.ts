@@ -1,6 +1,7 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
 import { inOrder } from "../../core/inorder.ts";
+import { keepDetectors } from "../../core/keepdetectors.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -8,7 +9,6 @@ import { RESULT } from "../../core/shared/results.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import { captureMetadata } from "./capturetexts.ts";
-import { keepDetectors } from "./detectors.ts";
 import { captureBegan, followCapture } from "./diskrun.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { META_DRIVER } from "./gates.ts";

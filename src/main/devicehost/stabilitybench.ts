@@ -1,11 +1,11 @@
 /** The runs of the timestamp monitor: one on each unit at most, whether or not a window looks on. */
 
 import { inOrder } from "../../core/inorder.ts";
+import { keepDetectors } from "../../core/keepdetectors.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../core/shared/stability.ts";
 import { TsMonitor } from "../../core/tsmonitor.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
-import { keepDetectors } from "./detectors.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { safe } from "./host.ts";
 
@@ -49,10 +49,11 @@ export function startMonitor(
     monitors.set(entry, monitor);
     try {
       await tunnelend.pause(entry, "timestamp monitor");
+      if (gen) await tunnelend.pause(gen, "stability bench");
       await keepDetectors(entry, () => monitor.start());
     } catch (failure) {
       monitors.delete(entry);
-      tunnelend.resume(entry, "timestamp monitor");
+      resumeTunnels(monitor);
       return { error: messageOf(failure) };
     }
     pumpTimer ??= setInterval(safe(pump, "monitor"), PUMP_MS);
@@ -71,9 +72,14 @@ async function end(entry: UnitEntry): Promise<Monitor | undefined> {
   try {
     await monitor.stop();
   } finally {
-    tunnelend.resume(entry, "timestamp monitor");
+    resumeTunnels(monitor);
   }
   return monitor;
+}
+
+function resumeTunnels({ unit, gen }: Monitor): void {
+  tunnelend.resume(unit, "timestamp monitor");
+  if (gen) tunnelend.resume(gen, "stability bench");
 }
 
 /** For a process that ends: generators would go on sending without it. */

@@ -1,0 +1,68 @@
+/** The endpoint that a program runs for the unit, with its watch of the traffic. */
+
+import type { TunnelPortStatus, TunnelStatus } from "../../../core/shared/tunnel.ts";
+import * as tunnelend from "../../../core/tunnelend.ts";
+import { countOf, die, inRange, letter, type Options } from "../../args.ts";
+import type { Answer, Call } from "../../command.ts";
+import { ending, pause } from "../../ending.ts";
+import { hold } from "../../hold.ts";
+import { pick } from "../../units.ts";
+
+const STATUS_MS = 5000;
+
+export async function serve({ opts, say }: Call): Promise<Answer> {
+  const unit = await pick(opts);
+  const endpoints = endpointsOf(opts);
+  const end = performance.now() + countOf(opts, "seconds", Number.POSITIVE_INFINITY) * 1000;
+  const entry = await hold(unit);
+  try {
+    for (const { port, ...config } of endpoints) {
+      const answer = await tunnelend.configure(entry, port, { enabled: true, ...config });
+      if ("ports" in answer) continue;
+      die(`port ${letter(port)}: ${answer.error}`);
+    }
+    while (!ending.aborted && performance.now() < end) {
+      await pause(STATUS_MS);
+      const status = tunnelend.status(entry);
+      if (status) say(statusText(status), status);
+    }
+  } finally {
+    await tunnelend.shutdown(entry);
+  }
+  return { text: [] };
+}
+
+function endpointsOf(opts: Options) {
+  const given = (["a", "b"] as const).flatMap((name, port) => {
+    if (!opts.has(name)) return [];
+    const vlan = inRange(opts, `vlan-${name}`, 0, 4094) ?? 0;
+    return { port, ip: String(opts.get(name)), vlan };
+  });
+  if (given.length > 0) return given;
+  return die("give an address: --a 10.0.0.5/24 and/or --b 10.0.0.6/24");
+}
+
+function statusText({ ports, paused, error }: TunnelStatus): string {
+  const lines = ports.flatMap((port, index) => (port.enabled ? portText(port, index) : []));
+  const why = (paused ? ` [paused: ${paused}]` : "") + (error ? ` [${error}]` : "");
+  return lines.join("\n") + why;
+}
+
+function portText(port: TunnelPortStatus, index: number): string {
+  const { device } = port;
+  const vlan = port.vlanId ? ` vlan ${port.vlanId}` : "";
+  const counts = [
+    `${device?.announcements ?? port.announcements} announced`,
+    `${device?.replies ?? port.replies} ARP replies`,
+    `${(port.deviceIcmp ? device : port)?.echoes} pings`,
+  ];
+  const rules = port.rules.map(
+    ({ offset, value }) => `[${offset}]=${value.toString(16).padStart(2, "0")}`,
+  );
+  const tunnel =
+    port.encap === null
+      ? "no tunnel yet"
+      : `${port.encap} inner ${port.inner} at ${port.offset} (${port.tunnelFrames} frames), ` +
+        `pre-filter ${rules.join(" ")}`;
+  return `${letter(index)} ${port.ip} ${port.mac}${vlan}: ${counts.join(", ")}, ${tunnel}`;
+}

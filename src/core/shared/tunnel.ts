@@ -1,0 +1,121 @@
+/** Tunnel termination as all programs speak of it: a port's settings, and how it goes. */
+
+import type { PerPort } from "./reading.ts";
+
+/** The settings of one port's endpoint. What is left out stays as it is. */
+export interface EndpointConfig {
+  enabled?: boolean;
+  /** "a.b.c.d" or "a.b.c.d/nn"; empty for none */
+  ip?: string;
+  /** 1 to 4094. Empty, unreadable and 0 leave it to what arrives. */
+  vlan?: number | string;
+  /** The tunnel's headers are cut off in the unit. */
+  hw?: boolean;
+  /** "auto", the key of a kind that has arrived, or "name:" and an encapsulation. */
+  pick?: string;
+}
+
+/** The byte expected at an offset of the frame. */
+export interface ByteRule {
+  offset: number;
+  value: number;
+}
+
+/** The endpoint that the unit's own firmware runs on a port. */
+export interface TunnelEndpoint {
+  enabled: boolean;
+  ip: string;
+  vlan: number;
+  pending: boolean;
+  /** 16-bit counts of what the endpoint sent and received. */
+  replies: number;
+  announcements: number;
+  requests: number;
+  echoes: number;
+}
+
+/** How tunnel packets are wrapped, and where in them the inner packet begins. */
+export interface TunnelShape {
+  encap: string;
+  offset: number;
+  inner: "ethernet" | "ip";
+  /** The number of outer VLAN tags. */
+  vlan: number;
+  /** What an inner IP packet is. */
+  innerEtype: number;
+}
+
+/** The packets of one shape that have arrived. */
+export interface TunnelKind extends TunnelShape {
+  key: string;
+  /** The VLAN of the first one; 0 untagged. */
+  vid: number;
+  frames: number;
+}
+
+/** The unit's stage that lets one tunnel through and cuts its headers off. */
+export interface CutStatus {
+  able: boolean;
+  wanted: boolean;
+  /** The filter is in the unit. */
+  armed: boolean;
+  cutting: boolean;
+  cut: number;
+  dropped: number;
+  misses: number;
+  /** Frames cut each second. */
+  rate: number;
+}
+
+/** Times are ms since the epoch. */
+export interface TunnelPortStatus {
+  enabled: boolean;
+  ip: string;
+  prefix: number;
+  mac: string;
+  vlanId: number;
+  vlanAuto: boolean;
+  learnedVid: number;
+  announceVid: number;
+  announcements: number;
+  lastAnnounce: number | null;
+  replies: number;
+  lastReply: number | null;
+  lastRequester: string | null;
+  echoes: number;
+  lastEcho: number | null;
+  /** The tunnel that the port has settled on. */
+  encap: string | null;
+  offset: number | null;
+  inner: "ethernet" | "ip" | null;
+  innerEtype: number;
+  vlan: number;
+  rules: readonly ByteRule[];
+  pick: string | null;
+  /** The most frequent first. */
+  kinds: readonly TunnelKind[];
+  tunnelFrames: number;
+  lastTunnel: number | null;
+  otherFrames: number;
+  bytes: number;
+  sources: number;
+  lastSource: string | null;
+  /** The last VNI, session or key. */
+  sessionId: number | null;
+  hw: CutStatus;
+  /** Null where the service answers in the unit's place. */
+  device: TunnelEndpoint | null;
+  /** The unit answers pings too. */
+  deviceIcmp: boolean;
+}
+
+export interface TunnelStatus {
+  active: boolean;
+  watching: boolean;
+  /** Who has the unit's stream instead. */
+  paused: string | null;
+  error: string | null;
+  /** Requests left without an answer, for there were too many. */
+  dropped: number;
+  ports: PerPort<TunnelPortStatus>;
+}

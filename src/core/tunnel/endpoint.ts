@@ -1,0 +1,40 @@
+/** The endpoint that newer units run by themselves, in the place of the service here. */
+
+import * as capture from "../../main/capture.ts";
+import { hasHandle } from "../memcapture.ts";
+import { versionPieces } from "../shared/versions.ts";
+import { type EndpointUnit, type Port, type Run, vidOf } from "./run.ts";
+
+function isAtLeast({ info }: EndpointUnit, firmware: readonly number[], fpga: number): boolean {
+  const pieces = versionPieces(info.firmware);
+  const place = firmware.findIndex((piece, i) => piece !== (pieces[i] ?? 0));
+  const isNewer = place < 0 || (pieces[place] ?? 0) > (firmware[place] as number);
+  return isNewer && (info.fpga ?? 0) >= fpga;
+}
+
+export const answersArp = (unit: EndpointUnit) => isAtLeast(unit, [0, 2, 5, 6], 449);
+export const answersPing = (unit: EndpointUnit) => isAtLeast(unit, [0, 2, 5, 7], 450);
+
+const NO_ADDRESS = new Uint8Array(4);
+
+/**
+ * Brings the unit's own endpoint in line with the port. One that cannot run it takes the call all the
+ * same, so what it reads back decides.
+ */
+export function pushEndpoint(run: Run, port: Port): void {
+  const { ddHandle } = run.unit;
+  if (!hasHandle(ddHandle)) return;
+  const { index, enabled, ip } = port;
+  const set = capture.tunnelEndpointSet(ddHandle, index, enabled, ip ?? NO_ADDRESS, vidOf(port));
+  const told = set ? capture.tunnelEndpointGet(ddHandle, index) : null;
+  port.device = told?.enabled === enabled ? told : null;
+  if (set === false) run.error = "the device refused the endpoint";
+}
+
+/** Its counters; a unit that started anew has lost it. */
+export function readEndpoint({ unit }: Run, port: Port): void {
+  if (!port.device || !port.enabled || !hasHandle(unit.ddHandle)) return;
+  const told = capture.tunnelEndpointGet(unit.ddHandle, port.index);
+  if (told) port.device = told;
+  if (told?.enabled === false) port.behind = true;
+}

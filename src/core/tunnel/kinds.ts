@@ -1,0 +1,81 @@
+/** The tunnels that arrive at a port, and the one it settles on. */
+
+import type { TunnelShape } from "../shared/tunnel.ts";
+import { ipToString } from "./addresses.ts";
+import { matchRules, type TunnelPacket } from "./classify.ts";
+import type { Port, SeenKind } from "./run.ts";
+
+/** The traffic is anybody's: what is kept of it has an end. */
+const MOST_KINDS = 1000;
+const MOST_MARKED = 32;
+const MOST_SOURCES = 32;
+
+const BY_NAME = "name:";
+
+const keyOf = ({ encap, offset, inner, vlan, innerEtype }: TunnelShape): string =>
+  [encap, offset, inner, vlan, innerEtype].join("|");
+
+const isPicked = (pick: string, { key, encap }: { key: string; encap: string }): boolean =>
+  pick.startsWith(BY_NAME) ? pick.slice(BY_NAME.length) === encap : pick === key;
+
+export function countTunnel(port: Port, packet: TunnelPacket, frame: Uint8Array): void {
+  const { learned } = port;
+  port.tunnelFrames++;
+  port.lastTunnel = Date.now();
+  learned.bytes += frame.length;
+  learned.lastSource = `${packet.srcMac} (${ipToString(packet.srcIp)})`;
+  learned.lastSrcMac = packet.srcMac;
+  learned.sessionId = packet.id ?? learned.sessionId;
+  if (learned.sources.size < MOST_SOURCES) learned.sources.add(learned.lastSource);
+
+  const key = keyOf(packet);
+  countKind(learned.kinds, key, packet, frame);
+  if (isToSettle(port, key, packet)) {
+    const { encap, offset, inner, vlan, innerEtype } = packet;
+    const rules = matchRules(frame, packet);
+    learned.tunnel = { encap, offset, inner, vlan, innerEtype, rules };
+    port.behind = true;
+  }
+}
+
+function countKind(
+  kinds: Map<string, SeenKind>,
+  key: string,
+  packet: TunnelPacket,
+  frame: Uint8Array,
+): void {
+  const known = kinds.get(key);
+  if (known) {
+    known.frames++;
+  } else if (kinds.size < MOST_KINDS) {
+    const { encap, offset, inner, vlan, innerEtype, vid, srcMac } = packet;
+    const kind = { key, encap, offset, inner, vlan, innerEtype, vid, frames: 1 };
+    const marks = { rules: matchRules(frame, packet), srcMac };
+    kinds.set(key, kinds.size < MOST_MARKED ? { ...kind, marks } : kind);
+  }
+}
+
+/** Without a choice the first tunnel stays. */
+function isToSettle({ pick, learned, hw }: Port, key: string, packet: TunnelPacket): boolean {
+  const { tunnel } = learned;
+  if (pick === null) return !tunnel && !hw.armed;
+  const isThere = tunnel?.encap === packet.encap && tunnel.offset === packet.offset;
+  return isPicked(pick, { key, encap: packet.encap }) && !isThere;
+}
+
+/** Takes another choice: a tunnel that has been seen is settled on at once. */
+export function choose(port: Port, pick: string | null): void {
+  const { learned } = port;
+  port.pick = pick;
+  learned.tunnel = null;
+  if (pick === null) return;
+  const kind = byFrames(learned.kinds).find((seen) => seen.marks && isPicked(pick, seen));
+  if (!kind?.marks) return;
+  const { encap, offset, inner, vlan, innerEtype, marks } = kind;
+  learned.tunnel = { encap, offset, inner, vlan, innerEtype, rules: marks.rules };
+  learned.lastSrcMac = marks.srcMac;
+}
+
+/** The most frequent first. */
+export const byFrames = (kinds: ReadonlyMap<string, SeenKind>): SeenKind[] =>
+  [...kinds.values()].sort((one, other) => other.frames - one.frames);

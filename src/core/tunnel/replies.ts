@@ -1,0 +1,131 @@
+/** What an endpoint does with the frames it reads, and how it sends its own. */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import * as device from "../../main/device/index.ts";
+import { messageOf } from "../shared/failure.ts";
+import { ipToString, parseMac } from "./addresses.ts";
+import { type ArpRequest, classify, type EchoRequest, type TunnelPacket } from "./classify.ts";
+import { answersPing } from "./endpoint.ts";
+import { arpReply, gratuitousArp, icmpEchoReply } from "./frames.ts";
+import { countTunnel } from "./kinds.ts";
+import { generatorIsTaken, type Outgoing, ownMacs, type Run, vidOf } from "./run.ts";
+
+/** The bytes are good during the call only. */
+export function onFrame(run: Run, frame: Uint8Array): void {
+  const [a, b] = run.ports;
+  const found = classify(frame, [a.enabled ? a.ip : null, b.enabled ? b.ip : null]);
+  if (!found) return;
+  if (found.kind === "other") {
+    run.ports[found.port].otherFrames++;
+    return;
+  }
+  // An announcement of the endpoint's own, looped back.
+  if (found.kind === "arp-request" && ownMacs(run).includes(found.senderMac)) return;
+  learnVid(run, found);
+  if (found.kind === "arp-request") answerArp(run, found);
+  else if (found.kind === "icmp-echo") answerPing(run, found, frame);
+  else countTunnel(run.ports[found.port], found, frame);
+}
+
+/** The endpoint lives in the VLAN of what arrives, unless it was given one. */
+function learnVid(run: Run, { port, vid }: ArpRequest | EchoRequest | TunnelPacket): void {
+  const { vlanId, learned } = run.ports[port];
+  if (vlanId !== 0 || vid === 0 || vid === learned.vid) return;
+  learned.vid = vid;
+  run.ports[port].behind = true;
+}
+
+function answerArp(run: Run, { port: index, vid, senderMac, senderIp }: ArpRequest): void {
+  const port = run.ports[index];
+  const toMac = parseMac(senderMac);
+  if (port.device || !port.ip || !toMac || !allowReply(run)) return;
+  port.replies++;
+  port.lastReply = Date.now();
+  port.lastRequester = `${senderMac} (${ipToString(senderIp)})`;
+  send(run, [{ data: arpReply(port.mac, port.ip, toMac, senderIp, vid), port: index }]);
+}
+
+function answerPing(run: Run, { port: index, l3 }: EchoRequest, frame: Uint8Array): void {
+  const port = run.ports[index];
+  if (port.device && answersPing(run.unit)) return;
+  const data = icmpEchoReply(frame, l3);
+  if (!data || !allowReply(run)) return;
+  port.echoes++;
+  port.lastEcho = Date.now();
+  send(run, [{ data, port: index }]);
+}
+
+const REPLIES_PER_SECOND = 50;
+/** Each takes the unit some 80 ms: more would be answered too late to be of use. */
+const MOST_WAITING = 50;
+
+function allowReply(run: Run): boolean {
+  const now = performance.now();
+  if (now - run.budgetAt >= 1000) Object.assign(run, { budget: REPLIES_PER_SECOND, budgetAt: now });
+  const allowed = run.budget > 0 && run.shots.length < MOST_WAITING && !generatorIsTaken(run);
+  if (allowed) run.budget--;
+  else run.dropped++;
+  return allowed;
+}
+
+/** Tells the neighbours the address of each port that the unit does not announce itself. */
+export function announce(run: Run): void {
+  run.announcedAt = performance.now();
+  const frames = run.ports.flatMap((port): Outgoing[] => {
+    const { enabled, ip, mac, index } = port;
+    if (!enabled || !ip || port.device) return [];
+    port.announcements++;
+    port.lastAnnounce = Date.now();
+    return [{ data: gratuitousArp(mac, ip, vidOf(port)), port: index }];
+  });
+  if (frames.length > 0) send(run, frames);
+}
+
+function send(run: Run, frames: Outgoing[]): void {
+  run.shots.push(frames);
+  if (!run.shooting) void shootAll(run);
+}
+
+/** Each shot holds the thread: between two of them, everything else gets its turn. */
+async function shootAll(run: Run): Promise<void> {
+  run.shooting = true;
+  for (let shot = run.shots[0]; shot; shot = run.shots[0]) {
+    await sleep(0);
+    // Emptied meanwhile, by the end of the run or by another user of the generator.
+    if (run.shots.shift() !== shot) continue;
+    try {
+      run.error = shoot(run.unit.device, shot) ?? run.error;
+    } catch (failure) {
+      run.error = messageOf(failure);
+    }
+  }
+  run.shooting = false;
+}
+
+const GAP_WORDS = 16;
+const EACH_ITS_PORT = 4;
+const REFUSED_START = "the generator refused to start";
+
+/** Answers why not everything was sent; null when the frames are out. */
+function shoot(
+  unit: device.Device,
+  frames: readonly Outgoing[],
+  route = EACH_ITS_PORT,
+): string | null {
+  const table = frames.map(({ data, port }) => ({
+    data: Buffer.from(data),
+    port,
+    gapWords: GAP_WORDS,
+  }));
+  if (!device.pktgenLoad(unit, 0, table)) return "the generator refused the frame";
+  if (device.pktgenRoute(unit, route)) {
+    return device.pktgenStart(unit, 0, GAP_WORDS, table.length) ? null : REFUSED_START;
+  }
+  if (route !== EACH_ITS_PORT) return REFUSED_START;
+  // Older bitstreams send a whole table to one port.
+  const failures = [0, 1].map((port) => {
+    const own = frames.filter((frame) => frame.port === port);
+    return own.length > 0 ? shoot(unit, own, 1 << port) : null;
+  });
+  return failures.find((failure) => failure !== null) ?? null;
+}

@@ -1,0 +1,205 @@
+/** What tunnel termination knows of one unit and of its two ports. */
+
+import type { CaptureUnit } from "../memcapture.ts";
+import type { DeviceInfo } from "../shared/devices.ts";
+import type { PerPort } from "../shared/reading.ts";
+import type { ByteRule, TunnelEndpoint, TunnelKind, TunnelShape } from "../shared/tunnel.ts";
+import { macPlus, macToString, parseMac } from "./addresses.ts";
+import { blockReader } from "./blockreader.ts";
+import type { PortIndex } from "./classify.ts";
+
+export interface EndpointUnit extends CaptureUnit {
+  readonly info: Pick<DeviceInfo, "mac" | "fpga" | "firmware" | "tenG">;
+}
+
+/** Who has the unit's stream, in the words that the user is told. */
+export type PauseReason =
+  | "capture"
+  | "memory capture"
+  | "timestamp monitor"
+  | "stability bench"
+  | "self test"
+  | "another program"
+  | "closing";
+
+/** A frame and the port it leaves on. */
+export interface Outgoing {
+  readonly data: Uint8Array;
+  readonly port: PortIndex;
+}
+
+export interface Run {
+  readonly unit: EndpointUnit;
+  readonly ports: PerPort<Port>;
+  readonly paused: Set<PauseReason>;
+  timer?: NodeJS.Timeout;
+  /** The tick under way. */
+  ticking?: Promise<void>;
+  watching: boolean;
+  reader: ReturnType<typeof blockReader>;
+  /** When the last announcements were due, ms since the process began. */
+  announcedAt: number;
+  /** The generator's work to come: the frames of each of its runs. */
+  shots: Outgoing[][];
+  shooting: boolean;
+  /** Replies left in the second that began then. */
+  budget: number;
+  budgetAt: number;
+  dropped: number;
+  error: string | null;
+}
+
+/** A kind that has arrived, and the marks of its first packet where they were kept. */
+export interface SeenKind extends TunnelKind {
+  readonly marks?: { readonly rules: readonly ByteRule[]; readonly srcMac: string };
+}
+
+export interface SettledTunnel extends TunnelShape {
+  readonly rules: readonly ByteRule[];
+}
+
+export interface Port {
+  readonly index: PortIndex;
+  readonly mac: Uint8Array;
+  enabled: boolean;
+  ipText: string;
+  ip: Uint8Array | null;
+  prefix: number;
+  /** The VLAN that was set; 0 is that of what arrives. */
+  vlanId: number;
+  /** Which tunnel was chosen: a kind's key, or "name:" and an encapsulation. Null is the first. */
+  pick: string | null;
+
+  announcements: number;
+  lastAnnounce: number | null;
+  replies: number;
+  lastReply: number | null;
+  lastRequester: string | null;
+  echoes: number;
+  lastEcho: number | null;
+  tunnelFrames: number;
+  lastTunnel: number | null;
+  otherFrames: number;
+
+  learned: Learned;
+  /** What arrived calls for a change in the unit, which was last made then. */
+  behind: boolean;
+  followedAt: number;
+
+  readonly hw: CutStage;
+  device: TunnelEndpoint | null;
+}
+
+/** What the traffic taught since the port was switched on. */
+export interface Learned {
+  vid: number;
+  readonly kinds: Map<string, SeenKind>;
+  tunnel: SettledTunnel | null;
+  bytes: number;
+  readonly sources: Set<string>;
+  lastSource: string | null;
+  lastSrcMac: string | null;
+  sessionId: number | null;
+}
+
+export const nothingLearned = (): Learned => ({
+  vid: 0,
+  kinds: new Map(),
+  tunnel: null,
+  bytes: 0,
+  sources: new Set(),
+  lastSource: null,
+  lastSrcMac: null,
+  sessionId: null,
+});
+
+/** The unit's stage as it was last written, with its counters as running totals. */
+export interface CutStage {
+  wanted: boolean;
+  armed: boolean;
+  cutting: boolean;
+  cut: number;
+  dropped: number;
+  misses: number;
+  rate: number;
+  /** The record in the unit, to write only what is new. */
+  written: string;
+  /** The 16-bit counters as last read, after so many flushes of the ring, which clear them. */
+  raw: { cut: number; dropped: number; misses: number };
+  flushes: number;
+  readAt: number | null;
+}
+
+function portState(unitMac: Uint8Array, index: PortIndex): Port {
+  return {
+    index,
+    mac: macPlus(unitMac, index),
+    enabled: false,
+    ipText: "",
+    ip: null,
+    prefix: 24,
+    vlanId: 0,
+    pick: null,
+    announcements: 0,
+    lastAnnounce: null,
+    replies: 0,
+    lastReply: null,
+    lastRequester: null,
+    echoes: 0,
+    lastEcho: null,
+    tunnelFrames: 0,
+    lastTunnel: null,
+    otherFrames: 0,
+    learned: nothingLearned(),
+    behind: false,
+    followedAt: Number.NEGATIVE_INFINITY,
+    hw: {
+      wanted: false,
+      armed: false,
+      cutting: false,
+      cut: 0,
+      dropped: 0,
+      misses: 0,
+      rate: 0,
+      written: "",
+      raw: { cut: 0, dropped: 0, misses: 0 },
+      flushes: 0,
+      readAt: null,
+    },
+    device: null,
+  };
+}
+
+const runs = new WeakMap<EndpointUnit, Run>();
+
+export const runOf = (unit: EndpointUnit): Run | undefined => runs.get(unit);
+
+export const forgetRun = (unit: EndpointUnit): boolean => runs.delete(unit);
+
+export function makeRun(unit: EndpointUnit): Run {
+  const mac = parseMac(unit.info.mac ?? "") ?? new Uint8Array(6);
+  const run: Run = {
+    unit,
+    ports: [portState(mac, 0), portState(mac, 1)],
+    paused: new Set(),
+    watching: false,
+    reader: blockReader(),
+    announcedAt: Number.NEGATIVE_INFINITY,
+    shots: [],
+    shooting: false,
+    budget: 0,
+    budgetAt: Number.NEGATIVE_INFINITY,
+    dropped: 0,
+    error: null,
+  };
+  runs.set(unit, run);
+  return run;
+}
+
+export const vidOf = ({ vlanId, learned }: Port): number => vlanId || learned.vid;
+
+/** Others that load the unit's generator: an announcement would replace their frames. */
+export const generatorIsTaken = ({ paused }: Run): boolean =>
+  paused.has("self test") || paused.has("stability bench");
+
+export const ownMacs = ({ ports }: Run): string[] => ports.map(({ mac }) => macToString(mac));

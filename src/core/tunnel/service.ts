@@ -1,0 +1,230 @@
+/**
+ * The endpoint service: takes the ports' settings, watches the unit's stream for what is sent to
+ * them, and gives way to everybody else who wants that stream.
+ */
+
+import * as capture from "../../main/capture.ts";
+import * as device from "../../main/device/index.ts";
+import { inOrder } from "../inorder.ts";
+import { keepDetectors } from "../keepdetectors.ts";
+import * as memcapture from "../memcapture.ts";
+import { messageOf } from "../shared/failure.ts";
+import type { EndpointConfig, TunnelStatus } from "../shared/tunnel.ts";
+import { parseIp } from "./addresses.ts";
+import { blockReader } from "./blockreader.ts";
+import { hwAble, hwApply } from "./cut.ts";
+import { answersArp, pushEndpoint } from "./endpoint.ts";
+import { choose } from "./kinds.ts";
+import { announce, onFrame } from "./replies.ts";
+import {
+  type EndpointUnit,
+  forgetRun,
+  generatorIsTaken,
+  makeRun,
+  nothingLearned,
+  type PauseReason,
+  type Port,
+  type Run,
+  runOf,
+} from "./run.ts";
+import { status } from "./status.ts";
+
+const ordered = inOrder<EndpointUnit>();
+
+/** One call after the other: two ports must never end up with the same address. */
+export function configure(
+  unit: EndpointUnit,
+  port: number,
+  config: EndpointConfig,
+): Promise<TunnelStatus | { error: string }> {
+  return ordered(unit, async () => {
+    const run = runOf(unit) ?? makeRun(unit);
+    const error = await refusalOf(run, port ? 1 : 0, config);
+    if (error) return { error };
+    await change(run, run.ports[port ? 1 : 0], config);
+    return status(unit) as TunnelStatus;
+  });
+}
+
+const LAST_VLAN = 4094;
+
+const vlanOf = ({ vlan }: EndpointConfig): number => Number(vlan) || 0;
+
+/** Why the port keeps its settings; null when it can take the new ones. */
+async function refusalOf(
+  { unit, ports }: Run,
+  index: 0 | 1,
+  config: EndpointConfig,
+): Promise<string | null> {
+  const port = ports[index];
+  const other = ports[index ? 0 : 1];
+  const ip = config.ip === undefined ? port.ip : (parseIp(config.ip)?.ip ?? null);
+  if (config.enabled && config.ip !== undefined && !ip) return "not an IPv4 address";
+
+  const isSame = ip?.every((byte, i) => byte === other.ip?.[i]);
+  if ((config.enabled ?? port.enabled) && other.enabled && isSame) {
+    return "the other port already answers for this address";
+  }
+  if (config.enabled) {
+    const handle = await memcapture.ddHandleOf(unit);
+    const features = handle === null ? null : capture.featuresGet(handle);
+    if (features?.InlineMode === 1) return "tunnel termination needs SPAN mode";
+  }
+  const vlan = vlanOf(config);
+  if (vlan < 0 || vlan > LAST_VLAN || !Number.isInteger(vlan)) return "VLAN must be 1 to 4094";
+  if (config.hw && !hwAble(unit)) {
+    return "the hardware cut needs a newer HW firmware: update it on the Device page";
+  }
+  return null;
+}
+
+async function change(run: Run, port: Port, config: EndpointConfig): Promise<void> {
+  const { unit } = run;
+  if (config.ip !== undefined) {
+    const parsed = parseIp(config.ip);
+    port.ipText = config.ip;
+    port.ip = parsed?.ip ?? null;
+    port.prefix = parsed?.prefix ?? 24;
+  }
+  if (config.vlan !== undefined && vlanOf(config) !== port.vlanId) {
+    port.vlanId = vlanOf(config);
+    run.announcedAt = Number.NEGATIVE_INFINITY;
+  }
+  if (config.pick !== undefined) {
+    const pick = config.pick === "auto" ? null : config.pick || null;
+    if (pick !== port.pick) choose(port, pick);
+  }
+  port.hw.wanted = config.hw ?? port.hw.wanted;
+
+  const wasEnabled = port.enabled;
+  port.enabled = (config.enabled ?? wasEnabled) && port.ip !== null;
+  if (port.enabled && !wasEnabled) switchOn(run, port);
+  if (answersArp(unit)) {
+    await memcapture.ddHandleOf(unit);
+    pushEndpoint(run, port);
+  } else {
+    port.device = null;
+  }
+  hwApply(run, port);
+  if (!run.ports.some(({ enabled }) => enabled)) await disarm(run);
+}
+
+const TICK_MS = 100;
+
+/** From here on the unit's generator is the service's. */
+function switchOn(run: Run, port: Port): void {
+  if (!generatorIsTaken(run)) device.pktgenStop(run.unit.device, 0);
+  port.learned = nothingLearned();
+  run.announcedAt = Number.NEGATIVE_INFINITY;
+  run.timer ??= setInterval(() => {
+    run.ticking ??= tick(run)
+      .catch((failure) => {
+        run.error = messageOf(failure);
+      })
+      .finally(() => {
+        run.ticking = undefined;
+      });
+  }, TICK_MS);
+}
+
+async function disarm(run: Run): Promise<void> {
+  clearInterval(run.timer);
+  run.timer = undefined;
+  run.shots = [];
+  await letGo(run);
+}
+
+const ANNOUNCE_MS = 30_000;
+
+async function tick(run: Run): Promise<void> {
+  const { unit, paused } = run;
+  if (capture.flashWriter(unit.device.id)) return;
+  if (memcapture.heldElsewhere(unit.info.mac)) paused.add("another program");
+  else paused.delete("another program");
+
+  if (paused.size > 0) await unwatch(run);
+  else await watch(run);
+  // The timer was stopped while this waited for the stream.
+  if (!run.timer) return;
+  for (const port of run.ports) follow(run, port);
+  // Arming the stream would have thrown away an announcement sent before it.
+  const isDue = performance.now() - run.announcedAt >= ANNOUNCE_MS;
+  if (isDue && !generatorIsTaken(run)) announce(run);
+}
+
+const READS_PER_TICK = 8;
+
+async function watch(run: Run): Promise<void> {
+  const { unit } = run;
+  if (!run.watching) {
+    const arm = () => memcapture.memStart(unit, { preemptible: true });
+    if (!(await keepDetectors(unit, arm))) {
+      run.error = unit.memRefused ? null : "the memory capture would not arm";
+      return;
+    }
+    run.watching = true;
+    run.reader = blockReader();
+    run.error = null;
+  }
+  for (let read = 0; read < READS_PER_TICK; read++) {
+    const bytes = memcapture.memRead(unit);
+    if (!bytes) run.watching = false;
+    if (!bytes?.length) return;
+    run.reader(bytes, (frame) => onFrame(run, frame));
+  }
+}
+
+async function unwatch(run: Run): Promise<void> {
+  if (!run.watching) return;
+  run.watching = false;
+  await memcapture.memStop(run.unit).catch(() => {});
+}
+
+/** A tick that is still arming the stream would else take it behind the back of who asked for it. */
+async function letGo(run: Run): Promise<void> {
+  await run.ticking;
+  await unwatch(run);
+}
+
+const FOLLOW_MS = 1000;
+
+/**
+ * Brings the unit in line with what the port's traffic taught. Traffic in two VLANs would otherwise
+ * have it written with every frame.
+ */
+function follow(run: Run, port: Port): void {
+  const now = performance.now();
+  if (!port.enabled || !port.behind || now - port.followedAt < FOLLOW_MS) return;
+  port.behind = false;
+  port.followedAt = now;
+  if (port.device) pushEndpoint(run, port);
+  else run.announcedAt = Number.NEGATIVE_INFINITY;
+  hwApply(run, port);
+}
+
+/** Ends when the unit's stream is free. */
+export async function pause(unit: EndpointUnit, reason: PauseReason): Promise<void> {
+  const run = runOf(unit);
+  if (!run) return;
+  run.paused.add(reason);
+  if (generatorIsTaken(run)) run.shots = [];
+  await letGo(run);
+}
+
+export function resume(unit: EndpointUnit, reason: PauseReason): void {
+  runOf(unit)?.paused.delete(reason);
+}
+
+/** Ends the unit's endpoints and forgets them. What its own stage filters stays as it is. */
+export function shutdown(unit: EndpointUnit): Promise<void> {
+  return ordered(unit, async () => {
+    const run = runOf(unit);
+    if (!run) return;
+    for (const port of run.ports) {
+      port.enabled = false;
+      if (port.device) pushEndpoint(run, port);
+    }
+    await disarm(run);
+    forgetRun(unit);
+  });
+}

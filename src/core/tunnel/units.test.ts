@@ -1,0 +1,193 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { simFail, simGet, simSet, useScenario } from "../../../sim/control.ts";
+import { playFrames, sentFrames } from "../../../sim/framefiles.ts";
+import { until } from "../../../test/until.ts";
+import * as capture from "../../main/capture.ts";
+import * as device from "../../main/device/index.ts";
+import * as memcapture from "../memcapture.ts";
+import type { EndpointConfig, TunnelPortStatus } from "../shared/tunnel.ts";
+import * as tunnelend from "../tunnelend.ts";
+import { blockReader } from "./blockreader.ts";
+import type { EndpointUnit } from "./run.ts";
+import { arp, ENDPOINT_IP, ethernet, INNER, ping, TUNNELS } from "./testing.ts";
+
+const home = mkdtempSync(join(tmpdir(), "kelvane-tunnel-"));
+let unit: EndpointUnit;
+
+beforeAll(() => {
+  vi.stubEnv("HOME", home);
+  vi.spyOn(console, "log").mockImplementation(() => {});
+});
+afterEach(() => tunnelend.shutdown(unit));
+afterAll(() => rmSync(home, { recursive: true }));
+
+async function open(fpga: number, firmware = "0.2.5.17"): Promise<void> {
+  useScenario({});
+  simSet("tap", "fpga", fpga);
+  const mac = simGet("tap", "mac");
+  await until(() => capture.handleForMacSync(mac) !== null);
+  const found = new device.Manager().list().find((each) => device.mac(each) === mac);
+  if (!found) throw new Error("the unit is not listed");
+  unit = { device: found, info: { mac, fpga, firmware, tenG: true } };
+  sentFrames("tap", 0);
+}
+
+async function set(config: EndpointConfig, port = 0) {
+  const answer = await tunnelend.configure(unit, port, config);
+  if (!("ports" in answer)) throw new Error(answer.error);
+  return answer;
+}
+
+const told = (): TunnelPortStatus => {
+  const [a] = tunnelend.status(unit)?.ports ?? [];
+  if (!a) throw new Error("there is no status");
+  return a;
+};
+
+const play = (frames: readonly Buffer[], rate = 10_000) =>
+  playFrames(
+    "tap",
+    0,
+    frames.map((bytes) => ({ at: 0n, badFcs: false, bytes })),
+    rate,
+  );
+
+/** What port A sends until that many frames are out; the simulated wire remembers the last few. */
+async function sent(count: number): Promise<Buffer[]> {
+  const frames: Buffer[] = [];
+  await until(() => {
+    frames.push(...sentFrames("tap", 0).map(({ bytes }) => bytes));
+    return frames.length >= count;
+  });
+  return frames;
+}
+
+test("the service announces, and answers as many requests as it may", async () => {
+  await open(448);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  expect((await sent(1))[0]?.readUInt16BE(12)).toBe(0x0806);
+  await until(() => tunnelend.status(unit)?.watching);
+
+  play([arp(1, ENDPOINT_IP, [100]), ...Array.from({ length: 60 }, (_, at) => ping(at, [100]))]);
+  const replies = (await sent(51)).filter((frame) => frame[0] !== 0xff);
+  expect(replies).toHaveLength(50);
+  for (const reply of replies) expect(reply.readUInt32BE(12)).toBe(0x81000064);
+  expect(tunnelend.status(unit)).toMatchObject({ dropped: 11, error: null });
+  expect(told()).toMatchObject({ replies: 1, echoes: 49, learnedVid: 100, announceVid: 100 });
+});
+
+test("a unit that answers by itself is left to it", async () => {
+  await open(450);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await until(() => tunnelend.status(unit)?.watching);
+  play([arp(1), ...Array.from({ length: 60 }, (_, at) => ping(at))]);
+  await until(() => told().device?.echoes === 60);
+  expect(told()).toMatchObject({ deviceIcmp: true, device: { replies: 1 } });
+  expect(told()).toMatchObject({ announcements: 0, replies: 0, echoes: 0 });
+});
+
+test("a bitstream that sends to one port at a time sends to each", async () => {
+  await open(420);
+  sentFrames("tap", 1);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await set({ enabled: true, ip: "10.0.0.6" }, 1);
+  await sent(1);
+  await until(() => sentFrames("tap", 1).length > 0);
+  expect(tunnelend.status(unit)?.error).toBeNull();
+});
+
+test.each(["VXLAN", "ERSPAN type II", "GRE (Ethernet)", "IP in IP"] as const)(
+  "%s is cut down to its inner frames",
+  async (encap) => {
+    await open(448);
+    await set({ enabled: true, ip: ENDPOINT_IP, hw: true });
+    await until(() => tunnelend.status(unit)?.watching);
+    const packet = ethernet(0x0800, TUNNELS[encap]);
+    const stranger = ping(1);
+    stranger[33] = 99;
+    play([stranger, packet]);
+    await until(() => told().hw.cutting);
+    expect(told()).toMatchObject({ encap, kinds: [{ encap, frames: 1, vid: 0 }] });
+
+    await tunnelend.pause(unit, "memory capture");
+    expect(tunnelend.status(unit)).toMatchObject({ watching: false, paused: "memory capture" });
+    expect(await memcapture.memStart(unit)).toBe(true);
+    play([stranger, packet, arp(1), packet]);
+    const frames: Buffer[] = [];
+    const read = blockReader();
+    await until(() => {
+      read(memcapture.memRead(unit) ?? Buffer.alloc(0), (frame, port) => {
+        if (port === 0) frames.push(Buffer.from(frame));
+      });
+      return frames.length >= 3;
+    });
+    await memcapture.memStop(unit);
+    tunnelend.resume(unit, "memory capture");
+
+    const [first, request] = frames;
+    expect(request?.readUInt16BE(12)).toBe(0x0806);
+    expect(first?.subarray(0, INNER.length).toString("hex")).toBe(INNER.toString("hex"));
+    expect(told().hw).toMatchObject({ cut: 2, dropped: 1 });
+  },
+);
+
+test("refusals leave the port as it was", async () => {
+  await open(447);
+  await set({ enabled: true, ip: ENDPOINT_IP, vlan: "300" });
+  const before = told();
+  const refused = async (config: EndpointConfig, port = 0) => {
+    const answer = await tunnelend.configure(unit, port, config);
+    return "ports" in answer ? null : answer.error;
+  };
+  expect(await refused({ enabled: true, ip: "10.0.0.300" })).toBe("not an IPv4 address");
+  expect(await refused({ vlan: 4095 })).toBe("VLAN must be 1 to 4094");
+  expect(await refused({ hw: true })).toMatch(/^the hardware cut needs a newer HW firmware/);
+  expect(told()).toMatchObject({ ip: before.ip, vlanId: 300, enabled: true });
+
+  const both = [1, 1].map((port) => refused({ enabled: true, ip: `${ENDPOINT_IP}/16` }, port));
+  const taken = "the other port already answers for this address";
+  expect(await Promise.all(both)).toEqual([taken, taken]);
+  const handle = unit.ddHandle as number;
+  const features = capture.featuresGet(handle);
+  if (features) capture.featuresSet(handle, { ...features, InlineMode: 1 });
+  expect(await refused({ enabled: true })).toBe("tunnel termination needs SPAN mode");
+});
+
+test("traffic in two VLANs has the endpoint announced once a second", async () => {
+  await open(448);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await until(() => tunnelend.status(unit)?.watching);
+  const packets = [1, 2].map((vid) => ethernet(0x0800, TUNNELS.VXLAN, [vid]));
+  play(
+    Array.from({ length: 2000 }, (_, at) => packets[at % 2] as Buffer),
+    1000,
+  );
+  await until(() => told().tunnelFrames === 2000);
+  expect(told().announcements).toBeGreaterThan(1);
+  expect(told().announcements).toBeLessThan(6);
+});
+
+test("another user of the generator keeps it", async () => {
+  await open(448);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await sent(1);
+  await tunnelend.pause(unit, "self test");
+  await set({ vlan: 5 });
+  await sleep(300);
+  expect(sentFrames("tap", 0)).toEqual([]);
+  tunnelend.resume(unit, "self test");
+  expect((await sent(1))[0]?.readUInt16BE(14)).toBe(5);
+});
+
+test("a stream that will not arm is told, and tried again", async () => {
+  await open(448);
+  simFail("tap", "MemoryCaptureStart", -1, 4);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await until(() => tunnelend.status(unit)?.error === "the memory capture would not arm");
+  await until(() => tunnelend.status(unit)?.watching);
+  expect(tunnelend.status(unit)?.error).toBeNull();
+});
