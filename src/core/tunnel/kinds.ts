@@ -22,7 +22,7 @@ export function countTunnel(port: Port, packet: TunnelPacket, frame: Uint8Array)
   const { learned } = port;
   port.tunnelFrames++;
   port.lastTunnel = Date.now();
-  learned.bytes += frame.length;
+  port.bytes += frame.length;
   learned.lastSource = `${packet.srcMac} (${ipToString(packet.srcIp)})`;
   learned.lastSrcMac = packet.srcMac;
   learned.sessionId = packet.id ?? learned.sessionId;

@@ -78,6 +78,7 @@ export interface Port {
   echoes: number;
   lastEcho: number | null;
   tunnelFrames: number;
+  bytes: number;
   lastTunnel: number | null;
   otherFrames: number;
 
@@ -95,7 +96,6 @@ export interface Learned {
   vid: number;
   readonly kinds: Map<string, SeenKind>;
   tunnel: SettledTunnel | null;
-  bytes: number;
   readonly sources: Set<string>;
   lastSource: string | null;
   lastSrcMac: string | null;
@@ -106,7 +106,6 @@ export const nothingLearned = (): Learned => ({
   vid: 0,
   kinds: new Map(),
   tunnel: null,
-  bytes: 0,
   sources: new Set(),
   lastSource: null,
   lastSrcMac: null,
@@ -148,6 +147,7 @@ function portState(unitMac: Uint8Array, index: PortIndex): Port {
     echoes: 0,
     lastEcho: null,
     tunnelFrames: 0,
+    bytes: 0,
     lastTunnel: null,
     otherFrames: 0,
     learned: nothingLearned(),

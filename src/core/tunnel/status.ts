@@ -59,7 +59,7 @@ function portStatus(run: Run, port: Port): TunnelPortStatus {
     tunnelFrames: port.tunnelFrames,
     lastTunnel: port.lastTunnel,
     otherFrames: port.otherFrames,
-    bytes: learned.bytes,
+    bytes: port.bytes,
     sources: learned.sources.size,
     lastSource: learned.lastSource,
     sessionId: learned.sessionId,

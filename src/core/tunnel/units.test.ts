@@ -26,7 +26,7 @@ afterEach(() => tunnelend.shutdown(unit));
 afterAll(() => rmSync(home, { recursive: true }));
 
 async function open(fpga: number, firmware = "0.2.5.17"): Promise<void> {
-  useScenario({});
+  useScenario({ units: { tap: { "traffic.a": "none", "traffic.b": "none" } } });
   simSet("tap", "fpga", fpga);
   const mac = simGet("tap", "mac");
   await until(() => capture.handleForMacSync(mac) !== null);
@@ -100,6 +100,9 @@ test("a bitstream that sends to one port at a time sends to each", async () => {
   expect(tunnelend.status(unit)?.error).toBeNull();
 });
 
+/** The interface that port A's frames have in the stream of a unit with SFP cages. */
+const PORT_A = 2;
+
 test.each(["VXLAN", "ERSPAN type II", "GRE (Ethernet)", "IP in IP"] as const)(
   "%s is cut down to its inner frames",
   async (encap) => {
@@ -121,7 +124,7 @@ test.each(["VXLAN", "ERSPAN type II", "GRE (Ethernet)", "IP in IP"] as const)(
     const read = blockReader();
     await until(() => {
       read(memcapture.memRead(unit) ?? Buffer.alloc(0), (frame, port) => {
-        if (port === 0) frames.push(Buffer.from(frame));
+        if (port === PORT_A) frames.push(Buffer.from(frame));
       });
       return frames.length >= 3;
     });

@@ -1,4 +1,159 @@
-import type { Page } from "../types.ts";
-import { unbuilt } from "./unbuilt.ts";
+/** The ports as the ends of tunnels: their settings, and what arrives. */
 
-export const createTunnel = (): Page => unbuilt("Tunnel");
+import type { PerPort } from "../../../core/shared/reading.ts";
+import type { TunnelStatus } from "../../../core/shared/tunnel.ts";
+import { t } from "../i18n.ts";
+import { has, notGenerator, OPT } from "../opts.ts";
+import { noEndpoints, storedEndpoints, storeEndpoints } from "../tunnelsettings.ts";
+import type { Page, PageContext, PageSignal } from "../types.ts";
+import {
+  card,
+  cardTitle,
+  el,
+  factTable,
+  help,
+  messageLine,
+  type PortIndex,
+  row,
+  sectionTitle,
+  setText,
+  subtitle,
+} from "../ui.ts";
+import { createControls } from "./tunnel/controls.ts";
+import { portReport, statusRows } from "./tunnel/status.ts";
+
+/** The first bitstream that cuts tunnels. */
+const HW_FPGA = 448;
+const RATE_AFTER_MS = 200;
+
+const PORTS: PerPort<PortIndex> = [0, 1];
+
+export function createTunnel(context: PageContext): Page {
+  const id = context.deviceId();
+  const device = context.device();
+  const signal: PageSignal = { busy: false, alert: false, good: false };
+  const settings = noEndpoints();
+  const refusal = messageLine();
+  refusal.hidden = true;
+  const needsSpan = el("div", {
+    class: "warn",
+    text: "Tunnel termination needs SPAN mode: enable it on the Ports page first.",
+  });
+  needsSpan.hidden = true;
+
+  const store = () => storeEndpoints(device?.mac, settings);
+  const controls = PORTS.map((p) =>
+    createControls(p, settings[p], {
+      id,
+      able: (device?.fpga ?? 0) >= HW_FPGA,
+      store,
+      paint,
+      answered(error) {
+        refusal.hidden = error === null;
+        refusal.say(error === null ? "" : `${t(`PORT ${"AB"[p]}`)}: ${t(error)}`, "bad");
+      },
+    }),
+  );
+  const cards = PORTS.map((p) => {
+    const off = subtitle("off");
+    const lines = factTable();
+    lines.hidden = true;
+    const title = cardTitle("");
+    setText(title, `${t(`PORT ${"AB"[p]}`)} — ${t("status")}`);
+    return { root: card(title, off, lines), off, lines };
+  });
+  const root = el(
+    "div",
+    { class: "page tunnel" },
+    el(
+      "div",
+      { class: "card-head" },
+      sectionTitle("Tunnel termination"),
+      help(
+        "A port that owns an address terminates a tunnel: the switch or router sends it the encapsulated traffic, the port answers for that address, and what arrives is recognised on the first packets. Recognised: VXLAN, ERSPAN type II and III, GRE, GRE in Ethernet, IP in IP. De-tunnel then cuts the outer headers so everything downstream works on the inner frames.",
+      ),
+    ),
+    needsSpan,
+    refusal,
+    row(controls.map((port) => port.root)),
+    row(cards.map((port) => port.root)),
+  );
+
+  let status: TunnelStatus | null = null;
+  let paintedAt = 0;
+
+  function paint(told: TunnelStatus | null): void {
+    const now = performance.now();
+    const passed = now - paintedAt;
+    signal.busy = told?.ports.some(({ enabled }) => enabled) ?? false;
+    for (const p of PORTS) {
+      const port = told?.ports[p];
+      const isOn = port?.enabled === true;
+      controls[p]?.paint(port);
+      const shown = cards[p];
+      if (!shown) continue;
+      shown.off.hidden = isOn;
+      shown.lines.hidden = !isOn;
+      if (!told || !port || !isOn) continue;
+      const grown = port.tunnelFrames - (status?.ports[p].tunnelFrames ?? port.tunnelFrames);
+      const rate = passed > RATE_AFTER_MS ? Math.max(0, Math.round((grown * 1000) / passed)) : 0;
+      shown.lines.show(statusRows(port, told, rate));
+    }
+    status = told;
+    paintedAt = now;
+  }
+
+  function allow(span: boolean): void {
+    needsSpan.hidden = span;
+    for (const port of controls) port.allow(span);
+  }
+
+  /** The Ports page switches the endpoints off where the unit goes inline. */
+  function takeStored(): void {
+    const stored = storedEndpoints(device?.mac);
+    if (!stored) return;
+    for (const p of PORTS) {
+      Object.assign(settings[p], stored[p]);
+      controls[p]?.show();
+    }
+  }
+
+  async function load(): Promise<void> {
+    const features = await kelvane.featuresGet(id);
+    if (features) allow(features.InlineMode !== 1);
+  }
+
+  /** The unit knows nothing of the endpoints that were set when the Manager last ran. */
+  async function start(): Promise<void> {
+    await load();
+    for (const p of PORTS) if (settings[p].enabled) await controls[p]?.apply();
+    paint(await kelvane.tunnelGet(id));
+  }
+  const available = () => has(device, OPT.SFP) && device?.tenG === true && notGenerator(device);
+  takeStored();
+  if (available()) void start();
+
+  return {
+    title: "Tunnel",
+    root,
+    signal,
+    available,
+
+    mount() {
+      takeStored();
+      void load();
+    },
+
+    onSample({ inline, tunnel, selfTest }) {
+      if (!root.isConnected || selfTest) return;
+      if (inline !== undefined) allow(!inline);
+      if (tunnel !== undefined) paint(tunnel);
+    },
+
+    report: () =>
+      PORTS.flatMap((p) => {
+        const port = status?.ports[p];
+        return port?.enabled ? portReport(p ? "B" : "A", port, settings[p]) : [];
+      }),
+  };
+}

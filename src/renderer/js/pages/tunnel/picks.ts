@@ -1,0 +1,54 @@
+/** Which tunnels a port can be set to terminate, in words. */
+
+import type { TunnelKind } from "../../../../core/shared/tunnel.ts";
+import { t } from "../../i18n.ts";
+import { AUTO } from "../../tunnelsettings.ts";
+import type { Option } from "../../ui.ts";
+
+const KINDS = [
+  "VXLAN",
+  "ERSPAN type II",
+  "ERSPAN type III",
+  "GRE (Ethernet)",
+  "GRE (IP)",
+  "GRE (IPv6)",
+  "IP in IP",
+  "IPv6 in IP",
+];
+
+const BY_NAME = "name:";
+const IPV6 = 0x86dd;
+
+/** The kinds that have arrived, the names of the others, and the choice, should it be neither. */
+export function pickOptions(kinds: readonly TunnelKind[], pick: string): Option[] {
+  const isSeen = (name: string) => kinds.some(({ encap }) => encap === name);
+  const options: Option[] = [
+    [AUTO, "Auto — the first one seen"],
+    ...kinds.map((kind): Option => [kind.key, labelOf(kind, kinds)]),
+    ...KINDS.filter((name) => !isSeen(name)).map((name): Option => [BY_NAME + name, name]),
+  ];
+  if (!options.some(([value]) => value === pick)) options.push([pick, pickText(pick)]);
+  return options;
+}
+
+function pickText(pick: string): string {
+  if (pick.startsWith(BY_NAME)) return pick.slice(BY_NAME.length);
+  return `${pickedEncap(pick)} (${t("waiting")})`;
+}
+
+/** What a choice is called where there is no room for more. */
+export const pickedEncap = (pick: string): string =>
+  (pick.startsWith(BY_NAME) ? pick.slice(BY_NAME.length) : pick).split("|")[0] ?? "";
+
+export function labelOf(kind: TunnelKind, kinds: readonly TunnelKind[]): string {
+  const { encap, frames, offset } = kind;
+  const alike = kinds.filter((other) => other.encap === encap);
+  const parts = [
+    encap,
+    kind.vlan > 0 && t("VLAN {v}", { v: kind.vid }),
+    kind.innerEtype === IPV6 && t("inner IPv6"),
+    alike.length > 1 && t("inner frame at {n} B", { n: offset }),
+  ];
+  const count = frames === 1 ? t("1 frame") : t("{n} frames", { n: frames.toLocaleString() });
+  return `${parts.filter(Boolean).join(", ")} — ${count}`;
+}
