@@ -1,0 +1,78 @@
+/** The settings of a run: who sends the frames, how many, and through which ports. */
+
+import type { MonitorRequest } from "../../../core/shared/stability.ts";
+import { t } from "../i18n.ts";
+import { has, OPT } from "../opts.ts";
+import type { DeviceRecord, PageContext } from "../types.ts";
+import { frow, type Option, select, setOptions, switchLine } from "../ui.ts";
+
+/** The first bitstream with the generator's table and the memory capture that a run needs. */
+const BENCH_FPGA = 422;
+
+export const canBench = (unit: DeviceRecord): boolean =>
+  has(unit, OPT.SFP) && (unit.fpga ?? 0) >= BENCH_FPGA;
+
+const NO_GENERATOR = "";
+const RATES: readonly Option[] = [
+  [100, "100 frames/s"],
+  [1000, "1,000 frames/s"],
+  [10000, "10,000 frames/s"],
+];
+const PORTS: readonly Option[] = [
+  ["both", "Both ports"],
+  ["a", "Port A"],
+  ["b", "Port B"],
+];
+
+const ignore = () => {};
+
+export function createRequest(context: PageContext) {
+  const generator = select([], null, ignore);
+  const rate = select(RATES, 1000, ignore);
+  const ports = select(PORTS, "both", ignore);
+  const hold = switchLine(
+    "Hold the GPS takeover off",
+    "In NTP mode a GPS PPS takes the timestamps over. Held off, NTP mode keeps them, and the GPS PPS phase below says how far they are from the GPS - the step a switch would make.",
+    false,
+  );
+
+  return {
+    rows: [
+      frow(
+        "Generator",
+        "The unit that sends the frames. It is driven from here: one 256-byte frame per port at the rate below. None: the traffic comes from elsewhere and only its spacing is measured.",
+        generator,
+      ),
+      frow("Rate", "Frames per second on each port.", rate),
+      frow("Ports", "Which of the generator’s ports send.", ports),
+      hold.row,
+    ],
+
+    /** Offers the units that are listed now; a unit that was chosen stays so. */
+    fillGenerators(): void {
+      const units = context.devices().filter(canBench);
+      const others = units.filter(({ id }) => id !== context.deviceId());
+      const likely = others.find(({ fpgaKind }) => fpgaKind === "generator") ?? others[0];
+      const kept = units.some(({ id }) => String(id) === generator.value);
+      const listed = units.map((unit): Option => [unit.id, labelOf(unit, context.deviceId())]);
+      setOptions(
+        generator,
+        [[NO_GENERATOR, "None - traffic from elsewhere"], ...listed],
+        kept ? generator.value : (likely?.id ?? NO_GENERATOR),
+      );
+    },
+
+    read: (): MonitorRequest => ({
+      genId: generator.value === NO_GENERATOR ? null : Number(generator.value),
+      rate: Number(rate.value),
+      ports: ports.value as MonitorRequest["ports"],
+      holdTakeover: hold.input.checked,
+      capture: true,
+    }),
+  };
+}
+
+function labelOf({ id, alias, name, mac }: DeviceRecord, own: number): string {
+  const label = `${alias || name} ${mac}`;
+  return id === own ? `${label} (${t("this unit")})` : label;
+}
