@@ -118,7 +118,9 @@ export class TsMonitor<Unit extends MonitoredUnit> {
           this.#genRunning = true;
           startFrames(gen.device, config);
         }
-        if (!(await memcapture.memStart(unit))) {
+        // A second start would take the stream from a capture that this process runs already.
+        const taken = memcapture.ownsCapture(unit.info.mac, unit);
+        if (taken || !(await memcapture.memStart(unit))) {
           throw new Error(
             "the memory capture would not arm - is a capture already running on this device?",
           );

@@ -70,6 +70,7 @@ test("measures the frames of a generator and the references beside them", async 
   const lossy = await measured(1500);
   expect(lossy.frames.map(({ lost }) => lost).sort()).toEqual([0, 1]);
   expect(((await register(LATCH_CONTROL)) ?? 0) & 0x02).toBe(0x02);
+  expect(await host.cap(tap, "memStart")).toBe(false);
   await expect(dev(gen, "pktgenStop", 0)).rejects.toThrow(/^the generator is in use by the/);
   expect(await run(host.idOf(LOOP), { genId: gen })).toEqual({
     error:
@@ -122,6 +123,11 @@ test("leaves both units as they were, whatever ends the run", async () => {
   });
   expect([await sends(), await register(LATCH_CONTROL)]).toEqual([false, 0]);
   await other.cap(taken, "memStop");
+
+  // This host itself does, for another page.
+  expect(await host.cap(tap, "memStart")).toBe(true);
+  expect(await run(tap, { genId: gen })).toHaveProperty("error", expect.stringMatching(/not arm/));
+  expect(await host.cap(tap, "memStop")).toBe(true);
 
   await run(tap, { genId: gen });
   expect([await sends(), await captures()]).toEqual([true, false]);

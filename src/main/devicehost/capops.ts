@@ -23,6 +23,7 @@ import { captureLost } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
 import { scan, writersChanged } from "./scan.ts";
+import { benchCaptures } from "./stabilitybench.ts";
 import { startUpdate, updateProgress } from "./update.ts";
 
 const CAPTURE_CALLS = operations<"cap", UnitEntry>({
@@ -106,6 +107,7 @@ export async function captureCall(
 }
 
 async function memStart(entry: UnitEntry): Promise<boolean> {
+  if (benchCaptures(entry)) return false;
   await tunnelend.pause(entry, "memory capture");
   let armed = false;
   try {
@@ -117,6 +119,7 @@ async function memStart(entry: UnitEntry): Promise<boolean> {
 }
 
 async function memStop(entry: UnitEntry): Promise<boolean> {
+  if (benchCaptures(entry)) return false;
   try {
     return await memcapture.memStop(entry);
   } finally {

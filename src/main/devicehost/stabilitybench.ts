@@ -33,6 +33,10 @@ export function benchOwns(entry: UnitEntry): boolean {
   return [...monitors.values()].some(({ gen }) => gen === entry);
 }
 
+/** Whether a run reads the unit's memory stream: whoever else armed it would take its frames. */
+export const benchCaptures = (entry: UnitEntry): boolean =>
+  monitors.get(entry)?.config.capture ?? false;
+
 export function startMonitor(
   entry: UnitEntry,
   { genId, ...config }: MonitorRequest,
