@@ -50,8 +50,10 @@ export function createStream(
   async function drain(): Promise<void> {
     for (let reads = 0; reads < DRAIN_READS; reads++) {
       const taken = await take();
-      // a driver that is too old for the sections never has any
-      if (!taken && sections) throw new Error(NO_EYE);
+      if (!taken && sections) {
+        await calls.setBits(ENABLES, 0, 0, "mask peek"); // a unit that answers this is there
+        throw new Error(NO_EYE); // its driver is too old for the sections
+      }
       if (!taken?.data.length) break;
     }
     reader.empty();

@@ -1,0 +1,152 @@
+/** Scans of the Link Scope beside captures, and what is left of one when its programs die. */
+
+import { execFileSync } from "node:child_process";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterEach, expect, it } from "vitest";
+import { simPlug, simReset, simSet } from "../sim/control.ts";
+import { playCapture, readPcapng } from "../sim/framefiles.ts";
+import { type Manager, startManager } from "./program/manager.ts";
+import { until } from "./until.ts";
+
+let manager: Manager;
+
+async function open(page: string, home?: string): Promise<void> {
+  manager = await startManager({ args: [`--page=${page}`, "--device=Heron+"], home });
+}
+
+/** The Link Scope of a unit that nobody sends anything to. */
+async function start(fpga: number): Promise<void> {
+  simReset();
+  simSet("tap", "fpga", fpga);
+  for (const port of ["a", "b"]) simSet("tap", `traffic.${port}`, "none");
+  for (const unit of ["tap", "gen"]) simPlug(unit); // its cables lead there
+  await open("Capture");
+  const split = 'input[aria-label="Split the capture into files"]';
+  await (await manager.page.waitForSelector(split))?.click();
+  await (await manager.page.$("button::-p-text(Link Scope)"))?.click();
+}
+afterEach(() => manager?.stop());
+
+const text = (selector: string) => manager.page.$eval(selector, (found) => found.textContent);
+
+const click = async (label: string) => {
+  const button = await manager.page.waitForSelector(`.linkscope button:enabled::-p-text(${label})`);
+  await button?.click();
+};
+
+/** Scans port A to its end. */
+async function scan(kind = "Quick scan"): Promise<void> {
+  await click(kind);
+  await until(async () => (await text(".scope-controls .primary")) === "Quick scan", 30_000);
+}
+
+const status = () => text(".scope-status");
+
+const COUNT = 100_000;
+const PLAYED_MS = 5000;
+
+/** Numbered frames. */
+function play(): void {
+  const head = Buffer.alloc(24);
+  head.writeUInt32LE(0xa1b2_c3d4, 0);
+  head.writeUInt32LE(1, 20);
+  const records = Array.from({ length: COUNT }, (_, number) => {
+    const record = Buffer.alloc(16 + 60);
+    record.writeUInt32LE(60, 8);
+    record.writeUInt32LE(60, 12);
+    record.writeUInt16BE(0x88b6, 16 + 12);
+    record.writeUInt32BE(number, 16 + 14);
+    return record;
+  });
+  const file = join(manager.home, "frames.pcap");
+  writeFileSync(file, Buffer.concat([head, ...records]));
+  playCapture("tap", 0, file, (COUNT / PLAYED_MS) * 1000, false);
+}
+
+/** How often each played frame is in the capture, and how many of the unit's own are. */
+function captured(): { readonly times: number[]; readonly own: number } {
+  const frames = readdirSync(manager.documents)
+    .filter((name) => name.endsWith(".pcapng"))
+    .flatMap((name) => readPcapng(readFileSync(join(manager.documents, name))));
+  const times = new Array<number>(COUNT).fill(0);
+  let own = 0;
+  for (const { bytes } of frames) {
+    const type = bytes.readUInt16BE(12);
+    if (type === 0x88b6) times[bytes.readUInt32BE(14)]++;
+    if (type === 0x88b5) own++;
+  }
+  return { times, own };
+}
+
+const toggleCapture = async (label: string) => {
+  await manager.page.click(".capture-button");
+  await until(async () => (await text(".capture-button")) === label);
+};
+
+it.each([
+  [490, /^$/],
+  [460, /^scan failed: memory capture refused/],
+])("build %i: a capture keeps each of its frames beside a scan", async (fpga, told) => {
+  await start(fpga);
+  await scan(); // the first one drops the link
+  expect(await status()).toBe("");
+  await toggleCapture("Stop Capture");
+  play();
+  await sleep(1500);
+  await scan();
+  expect(await status()).toMatch(told);
+  await sleep(PLAYED_MS);
+  await toggleCapture("Start Capture");
+  const { times, own } = captured();
+  expect(times.filter((count) => count !== 1).length).toBe(0);
+  expect(own).toBe(0);
+});
+
+/** Its bar has moved, so that a sweep is out. */
+const isSweeping = () =>
+  manager.page.$eval(".linkscope progress", (bar) => (bar as HTMLProgressElement).value > 1);
+
+/** Kills processes that the Manager started, by a part of their command line. */
+function kill(name: string): void {
+  const found = execFileSync("pgrep", ["-P", String(manager.pid), "-f", name], {
+    encoding: "utf8",
+  });
+  for (const id of found.trim().split("\n")) process.kill(Number(id), "SIGKILL");
+}
+
+it("a program killed in mid-sweep leaves nothing that the next one doesn't clear", async () => {
+  await start(460);
+  await click("Deep scan");
+  await until(isSweeping);
+  const killed = manager;
+  process.kill(killed.pid, "SIGKILL");
+  await killed.ended;
+  try {
+    await open("Link Scope", killed.home);
+    await manager.logged(/was left with its capture branches silenced - cleared/);
+    await manager.logged(/was left with its equalisers held - released/);
+  } finally {
+    await manager.stop();
+    await killed.stop();
+  }
+});
+
+it.each([490, 460])(
+  "build %i: a device host that dies ends the scan, and the next one goes well",
+  async (fpga) => {
+    await start(fpga);
+    await click("Deep scan");
+    await until(isSweeping);
+    kill("devicehost");
+    expect(await until(async () => (await status()) || null, 30_000)).toMatch(
+      /^scan failed: The device stopped answering/,
+    );
+    await until(async () => {
+      await scan(); // as it was told: try again
+      return (await status()) === "";
+    }, 30_000);
+    expect(await text(".scope-progress .result")).toMatch(/^Quick scan/);
+  },
+);
