@@ -37,12 +37,12 @@ const click = async (label: string) => {
 };
 
 /** Scans port A to its end. */
-async function scan(kind = "Quick scan"): Promise<void> {
-  await click(kind);
+async function scan(): Promise<void> {
+  await click("Quick scan");
   await until(async () => (await text(".scope-controls .primary")) === "Quick scan", 30_000);
 }
 
-const status = () => text(".scope-status");
+const status = () => text(".linkscope [role=status]");
 
 const COUNT = 100_000;
 const PLAYED_MS = 5000;
@@ -74,7 +74,8 @@ function captured(): { readonly times: number[]; readonly own: number } {
   let own = 0;
   for (const { bytes } of frames) {
     const type = bytes.readUInt16BE(12);
-    if (type === 0x88b6) times[bytes.readUInt32BE(14)]++;
+    const number = bytes.readUInt32BE(14);
+    if (type === 0x88b6) times[number] = (times[number] ?? 0) + 1;
     if (type === 0x88b5) own++;
   }
   return { times, own };

@@ -13,7 +13,7 @@ import { refreshBaseBtn, showInterpretation, toggleBaseline } from "./linkscope/
 import { deepPlan } from "./linkscope/ladder.ts";
 import { createModulePoll } from "./linkscope/modules.ts";
 import { healUnit, startPump } from "./linkscope/pump.ts";
-import { beginScan, stopScan } from "./linkscope/session.ts";
+import { beginScan, refusalOf, stopScan } from "./linkscope/session.ts";
 import {
   FPGA,
   fpgaOf,
@@ -59,6 +59,8 @@ export function createLinkScope(context: PageContext): Page {
   }
 
   function start(port: ScopePort, kind: ScanKind): void {
+    const refusal = refusalOf(scope, port);
+    if (refusal !== null) return stopScan(scope, port, { text: refusal });
     beginScan(scope, port, kind, kind === "deep" ? deepPlan(scope, port) : []);
     void (fpgaOf(scope) < FPGA.SEQUENCER ? hostScan(scope, port) : startPump(scope));
   }

@@ -7,8 +7,8 @@ import { messageOf } from "../../../../core/shared/failure.ts";
 import { arm } from "./arming.ts";
 import { pointOf } from "./ladder.ts";
 import type { Eye, EyePoint } from "./records.ts";
-import { finishScan, NO_LINK, stopScan } from "./session.ts";
-import { linkLost, type Scan, type Scope, type ScopePort } from "./state.ts";
+import { finishScan, stopScan } from "./session.ts";
+import type { Scan, Scope, ScopePort } from "./state.ts";
 import { createUnitCalls, type UnitCalls } from "./unitcalls.ts";
 
 const ES = {
@@ -118,8 +118,7 @@ export async function hostScan(scope: Scope, port: ScopePort): Promise<void> {
   const { scan } = port;
   if (!scan) return;
   try {
-    if (linkLost(port)) stopScan(scope, port, { text: NO_LINK });
-    else await scanByHand(scope, port, scan);
+    await scanByHand(scope, port, scan);
   } catch (failure) {
     if (port.scan !== scan) return;
     const text = scan.kind === "deep" ? "deep scan failed: {e}" : "scan failed: {e}";

@@ -8,7 +8,14 @@ import type { DeviceRecord } from "../../types.ts";
 import { deepPlan } from "./ladder.ts";
 import { startPump } from "./pump.ts";
 import { beginScan, stopScan } from "./session.ts";
-import { type ScanKind, type Scope, type ScopePort, scopeOf, takeReading } from "./state.ts";
+import {
+  mustWait,
+  type ScanKind,
+  type Scope,
+  type ScopePort,
+  scopeOf,
+  takeReading,
+} from "./state.ts";
 import { SHAPES } from "./sweeps.ts";
 
 /** What the unit holds, and how it fails. */
@@ -270,7 +277,7 @@ it("a deep scan keeps its line to the end, and a continuous one lets others thro
   await seconds(3);
   scan(scope, b, "quick");
   await seconds(20);
-  expect(b.scan).toMatchObject({ waits: true, begun: false });
+  expect(mustWait(scope, b)).toBe(true);
   const shown: number[] = [];
   while (a.scan) {
     shown.push(a.scan.shown);

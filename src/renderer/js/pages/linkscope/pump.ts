@@ -9,8 +9,8 @@ import { bandBits } from "./amounts.ts";
 import { arm, EQUALISERS_HELD, holdEqualisers, RECEIVERS } from "./arming.ts";
 import { pointOf } from "./ladder.ts";
 import type { Eye, EyeFrame } from "./records.ts";
-import { finishScan, NO_LINK, progress, stopScan, TEN_GIG_ONLY, takeSweep } from "./session.ts";
-import { FPGA, fpgaOf, linkLost, type Scan, type Scope, type ScopePort } from "./state.ts";
+import { finishScan, progress, refusalOf, stopScan, takeSweep } from "./session.ts";
+import { FPGA, fpgaOf, mustWait, type Scan, type Scope, type ScopePort } from "./state.ts";
 import { createStream, ENABLES, type EyeStream, NO_EYE, type Restore, SILENCED } from "./stream.ts";
 import { answers, isGrid, likelySeconds, longestSeconds, SHAPES, type Sweep } from "./sweeps.ts";
 import { eyeLog } from "./trace.ts";
@@ -87,10 +87,8 @@ async function serveAll(scope: Scope): Promise<void> {
     restores.push(await holdEqualisers(scope, calls));
     if (fpgaOf(scope) >= FPGA.LINES) restores.push(() => calls.write(SHAPE, 0, "line clear"));
     const pump = { scope, calls, stream, armed: new Set<ScopePort>() };
-    const [a, b] = scope.ports;
-    while (a.scan || b.scan) {
-      await serve(pump, a, b);
-      await serve(pump, b, a);
+    while (scope.ports.some(({ scan }) => scan)) {
+      for (const port of scope.ports) await serve(pump, port);
     }
   } finally {
     for (const restore of restores.reverse()) await regardless(restore());
@@ -100,24 +98,13 @@ async function serveAll(scope: Scope): Promise<void> {
 const traceFrame = ({ pts: _, ...frame }: EyeFrame, card: number) =>
   eyeLog("frame", { ...frame, card });
 
-/** A scan that ends by itself keeps the stream from its first sweep to its last. */
-const holdsLine = ({ scan }: ScopePort) => !!scan?.begun && scan.kind !== "continuous";
-
 /** One sweep for the port, if it is its turn. */
-async function serve(pump: Pump, port: ScopePort, other: ScopePort): Promise<void> {
+async function serve(pump: Pump, port: ScopePort): Promise<void> {
   const { scope, stream, armed } = pump;
   const { scan } = port;
-  if (!scan) return;
-  const waits = !scan.begun && scan.kind !== "continuous" && holdsLine(other);
-  if (waits !== scan.waits) {
-    scan.waits = waits;
-    scope.view.refresh(port);
-  }
-  if (waits) return;
-  if (linkLost(port)) return stopScan(scope, port, { text: NO_LINK });
-  if (port.oneGig && fpgaOf(scope) < FPGA.ONE_GIG) {
-    return stopScan(scope, port, { text: TEN_GIG_ONLY });
-  }
+  if (!scan || mustWait(scope, port)) return;
+  const refusal = refusalOf(scope, port);
+  if (refusal !== null) return stopScan(scope, port, { text: refusal });
   if (!armed.has(port)) {
     if (await arm(scope, port, pump.calls)) await stream.realign();
     armed.add(port);

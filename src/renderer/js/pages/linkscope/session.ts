@@ -1,10 +1,25 @@
 /** A scan from its click to its last sweep: one at a time on a port, with one bar for all of it. */
 
-import type { Said, Scan, ScanKind, Scope, ScopePort } from "./state.ts";
+import {
+  FPGA,
+  fpgaOf,
+  linkLost,
+  type Said,
+  type Scan,
+  type ScanKind,
+  type Scope,
+  type ScopePort,
+} from "./state.ts";
 import { comparedRate, SWEEP_OVERHEAD, type Sweep } from "./sweeps.ts";
 
 export const NO_LINK = "no link on this port - the eye needs an incoming signal";
-export const TEN_GIG_ONLY = "the eye scan runs at 10G only - this port is linked at 1 Gb/s";
+const TEN_GIG_ONLY = "the eye scan runs at 10G only - this port is linked at 1 Gb/s";
+
+/** Why the port's eye cannot be seen just now; null when it can. */
+export function refusalOf(scope: Scope, port: ScopePort): string | null {
+  if (linkLost(port)) return NO_LINK;
+  return port.oneGig && fpgaOf(scope) < FPGA.ONE_GIG ? TEN_GIG_ONLY : null;
+}
 
 /** Less than this apart, a new estimate of the time left is an old one. */
 const ESTIMATE_MS = 200;
@@ -25,7 +40,6 @@ export function beginScan(
     rebuilds: 0,
     at: Date.now(),
     begun: false,
-    waits: false,
     total: port.volumes.expected(first) + priceOf(port, looks),
     done: 0,
     rate: null,

@@ -46,8 +46,6 @@ export interface Scan {
   /** Milliseconds since the epoch: the click, and from its first sweep on that sweep's start. */
   at: number;
   begun: boolean;
-  /** The other port's scan goes first. */
-  waits: boolean;
   /** In bits compared: what the whole scan is expected to take, and what it has. */
   total: number;
   done: number;
@@ -174,6 +172,13 @@ export const fpgaOf = ({ unit }: Scope): number => unit.fpga ?? 0;
 /** A single reading that finds the port down is no lost link. */
 export const linkLost = ({ linkUp, linkDownN }: ScopePort): boolean =>
   linkUp === false && linkDownN >= 2;
+
+/** A scan that ends by itself keeps the unit from its first sweep to its last. */
+const holdsLine = ({ scan }: ScopePort) => !!scan?.begun && scan.kind !== "continuous";
+
+/** The other port's scan goes first. */
+export const mustWait = ({ ports }: Scope, { scan, index }: ScopePort): boolean =>
+  !!scan && !scan.begun && scan.kind !== "continuous" && holdsLine(ports[index === 0 ? 1 : 0]);
 
 export function takeReading(scope: Scope, reading: Reading): void {
   if (!scope.readings.take(reading)) return;

@@ -4,6 +4,7 @@ import { readStored } from "../../storage.ts";
 
 declare global {
   var __eyelog: object[] | undefined;
+  var __barlog: unknown[][] | undefined;
 }
 
 /** Each event of the sweeps, while `kv.eyelog` holds "1". */
@@ -11,4 +12,11 @@ export function eyeLog(what: string, fields: object): void {
   if (readStored("kv.eyelog") !== "1") return;
   globalThis.__eyelog ??= [];
   globalThis.__eyelog.push({ at: Date.now(), what, ...fields });
+}
+
+/** Each step of a scan's bar, while `kv.barlog` holds "1". */
+export function barLog(...step: readonly [port: number, percent: number, why: string]): void {
+  if (readStored("kv.barlog") !== "1") return;
+  globalThis.__barlog ??= [];
+  globalThis.__barlog.push([Date.now(), ...step]);
 }
