@@ -60,7 +60,10 @@ export function createLinkScope(context: PageContext): Page {
 
   function start(port: ScopePort, kind: ScanKind): void {
     const refusal = refusalOf(scope, port);
-    if (refusal !== null) return stopScan(scope, port, { text: refusal });
+    if (refusal !== null) {
+      stopScan(scope, port, { text: refusal });
+      return;
+    }
     beginScan(scope, port, kind, kind === "deep" ? deepPlan(scope, port) : []);
     void (fpgaOf(scope) < FPGA.SEQUENCER ? hostScan(scope, port) : startPump(scope));
   }
