@@ -30,7 +30,8 @@ function relayedInput(): Readable {
     if (stdin !== undefined) input.write(Buffer.from(stdin, "base64"));
     if (stdinEnd) input.end();
   });
-  process.send?.({ wantsInput: true });
+  // A relay that has just gone ends the run by its disconnection, not by a failure here.
+  process.send?.({ wantsInput: true }, undefined, undefined, () => {});
   return input;
 }
 

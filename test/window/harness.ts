@@ -24,7 +24,7 @@ import { findBrowser } from "../../src/shell/browser.ts";
 const ORIGIN = "http://window.test";
 const RENDERER = join(appRoot(), "src/renderer");
 
-/** What the bridge's methods answer; one that is not given answers null. */
+/** What the bridge's methods answer; one that is not given answers null, where it may. */
 export type Answers = { [Name in keyof BridgeMethods]?: MaybeLater<BridgeMethods[Name]> };
 
 export interface WindowOptions {
@@ -147,6 +147,7 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
   const answers: Answers = {
     getTheme: () => ({ dark }),
     setTheme: () => ({ dark }),
+    netInterfaces: () => [],
     ...options.answers,
   };
   await page.exposeFunction("answerBridge", async (method: keyof Answers, args: never[]) => {
