@@ -5,7 +5,6 @@
 
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import type { FormCalls } from "./featureform.ts";
-import { sameRecord } from "./ui/saved.ts";
 
 /** What runs on each unit: two changes at once would put back each other's field. */
 const running = new Map<number, Promise<unknown>>();
@@ -32,7 +31,6 @@ async function rewrite(
   if (!asRead) return null;
   const features = { ...asRead };
   apply(features);
-  if (sameRecord(features, asRead)) return features;
   return (await kelvane.featuresSet(id, features, asRead)) ? features : null;
 }
 

@@ -70,12 +70,9 @@ it("lets two changes at once keep each other's field, and takes silence for a re
   expect(both[1]).toEqual(held);
 
   featuresSet.mockResolvedValueOnce(null).mockResolvedValueOnce(false);
-  const off = { Slicing: 0 };
-  expect([await set(off), await set(off), await updateFeatures(7, () => {})]).toEqual([
+  expect([await set({}), await set({}), await updateFeatures(7, () => {})]).toEqual([
     null,
     null,
     null,
   ]);
-  await set({ Slicing: 1 }); // as it is
-  expect(featuresSet).toHaveBeenCalledTimes(4);
 });

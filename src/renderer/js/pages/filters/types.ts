@@ -70,13 +70,23 @@ export function createTypes(context: PageContext) {
       return Object.fromEntries(["valid" as const, ...names].map((name) => [name, passes(name)]));
     },
   });
+
+  const features = featureCalls(id);
+  const brokenFrames = () => (invalid.input.checked ? 1 : 0);
   frame.holds<DeviceFeatures>({
-    calls: featureCalls(id),
+    calls: {
+      ...features,
+      /** Most changes are of types alone, and leave the features in peace. */
+      async update(put) {
+        const told = await features.get();
+        return told?.TransmitCrcErrors === brokenFrames() ? told : features.update(put);
+      },
+    },
     owned: ["TransmitCrcErrors"],
     show(told) {
       invalid.input.checked = told.TransmitCrcErrors !== 0;
     },
-    read: () => ({ TransmitCrcErrors: invalid.input.checked ? 1 : 0 }),
+    read: () => ({ TransmitCrcErrors: brokenFrames() }),
   });
 
   return {
