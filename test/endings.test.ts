@@ -1,4 +1,4 @@
-/** What ends in the middle of a capture: the window's page, its browser, and everything at a log-out. */
+/** What ends in the middle of a capture: page, browser, device host, and everything at a log-out. */
 
 import { execFileSync } from "node:child_process";
 import { readdirSync } from "node:fs";
@@ -29,9 +29,9 @@ const isCapturing = (page: Page) =>
       .catch(() => false),
   );
 
-/** The processes that the Manager started, by a part of their name. */
+/** The processes that the Manager started, by a part of their command line. */
 const started = (name: string) =>
-  execFileSync("pgrep", ["-P", String(manager.pid), name], { encoding: "utf8" })
+  execFileSync("pgrep", ["-f", "-P", String(manager.pid), name], { encoding: "utf8" })
     .trim()
     .split("\n")
     .map(Number);
@@ -62,6 +62,12 @@ it("goes on without its page and its browser, which come back; a browser that di
   const { code, output } = await manager.ended;
   expect(code).toBe(1);
   expect(output).toMatch(/browser ended twice within a minute/);
+  await expectWholeCapture();
+});
+
+it("says that a capture was lost with the device host, and leaves its file whole", async () => {
+  end("SIGKILL", ...started("devicehost"));
+  await manager.page.waitForSelector("::-p-text(The capture broke off: the Manager's connection)");
   await expectWholeCapture();
 });
 

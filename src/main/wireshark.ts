@@ -11,3 +11,4 @@ export { launch, liveFilter, openFile, openLive } from "./wireshark/open.ts";
 export { install, type PieceState, type Status, status, uninstall } from "./wireshark/pieces.ts";
 export { setUseProfile } from "./wireshark/profile.ts";
 export { captureFiles, newestCapture } from "./wireshark/spans.ts";
+export { endWithWholeBlock } from "./wireshark/wholeblocks.ts";

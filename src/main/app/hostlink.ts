@@ -3,6 +3,7 @@
 import type { ChildProcess } from "node:child_process";
 import type { Readable } from "node:stream";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
+import type { CaptureConfig } from "../../core/shared/captureconfig.ts";
 import { type DeviceList, isUpdatedHere } from "../../core/shared/devices.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { HostCall, HostMessage, HostReply } from "../devicehost/messages.ts";
@@ -75,10 +76,15 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
     <Answer>(id: number, op: string, args: readonly unknown[] = []) =>
       call({ kind, id, op, args: spell(args) }) as Promise<Answer | null>;
 
+  const capCall = caller("cap", ser);
+
   const calls: HostCalls = {
     devCall: <Answer>(id: number, method: string, args: readonly unknown[] = []) =>
       call({ kind: "dev", id, method, args: ser(args) }) as Promise<Answer | null>,
-    capCall: caller("cap", ser),
+    capCall(id, op, args) {
+      if (op === "start") captures.asked(id, args?.[0] as CaptureConfig);
+      return capCall(id, op, args);
+    },
     diagCall: caller("diag", ser),
     tunCall: caller("tun"),
     framesCall: caller("frames"),

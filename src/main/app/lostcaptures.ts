@@ -1,6 +1,9 @@
 /** The captures to disk that end with their device host, and what their units are told of it. */
 
+import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import type { Reading } from "../../core/shared/reading.ts";
+import * as wireshark from "../wireshark.ts";
 import type { KnownDevice } from "./context.ts";
 
 const CAUSES = {
@@ -9,12 +12,31 @@ const CAUSES = {
   gone: "the Manager's connection to the units failed and was made anew",
 } as const;
 
+interface Start {
+  readonly config: CaptureConfig;
+  readonly at: number;
+}
+
+/** The host was ended while it wrote: readers would call the file that it had open damaged. */
+async function mendLastFile({ config, at }: Start): Promise<void> {
+  const pattern = config.pattern || DEFAULT_PATTERN;
+  const file = await wireshark.newestCapture(config.directory, at, pattern);
+  const cut = file ? await wireshark.endWithWholeBlock(file) : 0;
+  if (cut > 0) console.log(`[capture file mended] ${file}: ${cut} bytes of a cut block removed`);
+}
+
 export function createLostCaptures(devices: ReadonlyMap<number, KnownDevice>) {
   /** By the unit's id, as long as one host lives. */
   const running = new Set<number>();
+  const starts = new Map<number, Start>();
   /** By its MAC: the next host may list it under another id. */
   const lost = new Map<string, string>();
   return {
+    /** The capture counts as running until a reading knows better: it may be lost before the first. */
+    asked(id: number, config: CaptureConfig): void {
+      starts.set(id, { config, at: Date.now() });
+      running.add(id);
+    },
     follow({ id, capture }: Reading): void {
       if (capture?.running) running.add(id);
       else if (capture) running.delete(id);
@@ -24,8 +46,15 @@ export function createLostCaptures(devices: ReadonlyMap<number, KnownDevice>) {
       for (const id of running) {
         const mac = devices.get(id)?.info.mac;
         if (mac && cause) lost.set(mac, CAUSES[cause]);
+        const start = starts.get(id);
+        if (start) {
+          mendLastFile(start).catch((failure: unknown) =>
+            console.log(`[capture file not mended] ${messageOf(failure)}`),
+          );
+        }
       }
       running.clear();
+      starts.clear();
     },
     /** Why the unit's capture was lost, once. */
     take(mac: string | null): string | undefined {

@@ -18,10 +18,14 @@ async function* capturesIn(dir: string, accepts = (_name: string) => true) {
   }
 }
 
-export async function newestCapture(dir: string, sinceMs = 0): Promise<string | null> {
+export async function newestCapture(
+  dir: string,
+  sinceMs = 0,
+  pattern?: string,
+): Promise<string | null> {
   let newest: { file: string; stats: Stats } | null = null;
   try {
-    for await (const capture of capturesIn(dir)) {
+    for await (const capture of capturesIn(dir, pattern ? named(pattern) : undefined)) {
       const { mtimeMs } = capture.stats;
       if (mtimeMs >= sinceMs && mtimeMs > (newest?.stats.mtimeMs ?? -1)) newest = capture;
     }
