@@ -48,6 +48,8 @@ const LATCH_EVERY_MS = 500;
 const SYNC_EVERY_MS = 2000;
 const READS_PER_STEP = 16;
 
+const NOT_ARMED = "the memory capture would not arm - is a capture already running on this device?";
+
 const SYNC_KEYS: readonly SyncSource["key"][] = ["host", "gps", "ext", "none"];
 
 export interface MonitoredUnit extends memcapture.CaptureUnit, TimedUnit {
@@ -105,7 +107,7 @@ export class TsMonitor<Unit extends MonitoredUnit> {
 
   /** Throws why the run could not begin; the units are then as they were. */
   async start(): Promise<void> {
-    const { unit, gen, config } = this;
+    const { unit, config } = this;
     if (this.latches) {
       this.#ctrl0 = device.fpgaPeek(unit.device, REG_TSL_CTRL)?.[0] ?? 0;
       this.#ctrl = this.#ctrl0 & ~(ANY_WINDOW | HOLD_TAKEOVER);
@@ -113,25 +115,24 @@ export class TsMonitor<Unit extends MonitoredUnit> {
       device.fpgaPoke(unit.device, REG_TSL_CTRL, [this.#ctrl]);
     }
     try {
-      if (config.capture) {
-        if (gen) {
-          this.#genRunning = true;
-          startFrames(gen.device, config);
-        }
-        // A second start would take the stream from a capture that this process runs already.
-        const taken = memcapture.ownsCapture(unit.info.mac, unit);
-        if (taken || !(await memcapture.memStart(unit))) {
-          throw new Error(
-            "the memory capture would not arm - is a capture already running on this device?",
-          );
-        }
-      }
+      if (config.capture) await this.#startCapture();
     } catch (failure) {
       this.#leaveUnits();
       throw failure;
     }
     this.running = true;
     this.reset();
+  }
+
+  async #startCapture(): Promise<void> {
+    const { unit, gen, config } = this;
+    // A second start would take the stream from a capture that this process runs already.
+    if (memcapture.ownsCapture(unit.info.mac, unit)) throw new Error(NOT_ARMED);
+    if (gen) {
+      this.#genRunning = true;
+      startFrames(gen.device, config);
+    }
+    if (!(await memcapture.memStart(unit))) throw new Error(NOT_ARMED);
   }
 
   async stop(): Promise<void> {

@@ -140,7 +140,8 @@ export function createStabilityCard(context: PageContext): StabilityCard {
     polling = true;
     try {
       const told = await kelvane.tsmonGet(id, BINS, arrivalSpan);
-      if (told || running) render(told);
+      // What was asked before a start would bring the last run's cards back.
+      if (!busy && (told || running)) render(told);
       sync.show(await kelvane.syncGet(id));
     } catch {
       // the next reading asks again
