@@ -84,6 +84,7 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
   ["tunnel show", HERON, WREN],
   ["tunnel endpoint --port A 10.0.0.5/24 --vlan 7", HERON, WREN],
   ["tunnel cut --offset 50 --rules 12=08,13=00", HERON, WREN],
+  ["tunnel serve --a 10.0.0.5/24 --seconds 1", HERON, WREN],
   ["diag reg read 0x0120", HERON, WREN],
   ["diag reg write 0x0120 00 --yes", HERON, WREN],
   ["diag tunnel read f55afa --length 6", HERON],
@@ -113,9 +114,6 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
   ["cablediag", LINNET, HERON],
 ];
 
-/** What this build answers with one line. */
-const LATER = ["tunnel serve --a 10.0.0.5/24"];
-
 const CANNOT =
   /this (device|platform) has no |: Failed: |generator is off|: no module$|^No Kelvane in/m;
 
@@ -124,7 +122,7 @@ const ONCE = /--seconds|--restart|recovery boot/;
 
 test("every command of the usage text is tried", () => {
   const told = [...HELP.matchAll(/^ {2}([a-z]+)/gm)].map(([, word]) => word);
-  const tried = [...COMMANDS.map(([line]) => line), ...LATER].map((line) => line.split(" ")[0]);
+  const tried = COMMANDS.map(([line]) => line.split(" ")[0]);
   expect(tried).toEqual(expect.arrayContaining(told));
 });
 
@@ -147,12 +145,6 @@ test("commands answer as text and as JSON, on units with and without the feature
     }
   }
   expect(complaints).not.toHaveBeenCalled();
-});
-
-test("what is still to come says so", async () => {
-  for (const line of LATER) {
-    await expect(run(`${line} --json`)).rejects.toThrow(/^[a-z ]+: not in this build yet$/);
-  }
 });
 
 test("one process reads what another has set", async () => {
@@ -323,6 +315,23 @@ test.concurrent("a generator takes orders, and is idle when its caller is gone",
   expect(ceiling).toEqual({ ...quiet, answers: ["rate ok 50 gap 16-6", "rate ok 90 gap 0-6"] });
   expect(interrupted).toEqual({ ...quiet, answers: ["start ok"] });
   expect(unread).toMatchObject(quiet);
+});
+
+test.concurrent("a unit's endpoint ends with the tool that serves it", async () => {
+  const serve = async (end?: "SIGINT" | "SIGHUP") => {
+    const units = freshUnits();
+    const args = ["tunnel", "--a", "10.0.0.5/24"];
+    const { child, ended } = start("kelvane-cmd.cjs", args, units, end ? undefined : "announced");
+    const shown = () => tool("tunnel show --port A", units).then(({ output }) => output);
+    await until(async () => (await shown()).includes("Endpoint : 10.0.0.5"));
+    if (end) child.kill(end);
+    const { code, output, errors } = await ended;
+    expect(await shown()).toContain("Endpoint : off");
+    return { code, errors, lines: output.trimEnd().split("\n").length };
+  };
+  for (const ended of await Promise.all([serve("SIGINT"), serve("SIGHUP"), serve()])) {
+    expect(ended).toEqual({ code: 0, errors: "", lines: 1 });
+  }
 });
 
 test.concurrent("the application's executable relays the tool", async () => {

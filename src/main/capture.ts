@@ -1,6 +1,7 @@
 /** Every operation of the device library as a plain call with a plain answer. */
 
 export * from "./capture/cable.ts";
+export { unlogged } from "./capture/calllog.ts";
 export * from "./capture/disk.ts";
 export * from "./capture/eyescan.ts";
 export * from "./capture/features.ts";

@@ -4,7 +4,7 @@ import { failed, report, undone } from "../answers.ts";
 import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { pick, type UnitDescription } from "../units.ts";
-import { serve } from "./tunnel/serve.ts";
+import { NOUN, serve } from "./tunnel/serve.ts";
 
 const USAGE =
   "tunnel: show [--port A|B], endpoint --port A|B <ip>|off [--vlan n], " +
@@ -23,8 +23,7 @@ async function tunnel(call: Call): Promise<Answer> {
   return show(unit, opts.has("port") ? [port] : [0, 1]);
 }
 
-const noTunnel = (unit: UnitDescription) =>
-  undone(unit, "tunnel termination (10G family, SW firmware 0.2.5.6, HW firmware 0448/0449)");
+const noTunnel = (unit: UnitDescription) => undone(unit, NOUN);
 
 const ADDRESS = /^(\d+)\.(\d+)\.(\d+)\.(\d+)(?:\/\d+)?$/;
 

@@ -108,3 +108,31 @@ describe("matchRules", () => {
     expect(tagged.slice(9)).toEqual([12, 13, 15, 16, 17, 19, 20]);
   });
 });
+
+it("10,000 damaged frames bring no fault, and no reply but a whole one", () => {
+  const tunnels = Object.values(TUNNELS).map((packet) => ethernet(0x0800, packet));
+  const sound = [arp(1), ping(1), ping(2, [5]), ...tunnels];
+  let seed = 1;
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 0x7fffffff;
+    return seed % below;
+  };
+  const kinds = new Set<string | undefined>();
+  for (let round = 0; round < 10_000; round++) {
+    const whole = Buffer.from(sound[random(sound.length)] as Buffer);
+    for (let hit = random(6); hit >= 0; hit--) whole[12 + random(50)] = random(0x100);
+    const frame = whole.subarray(0, whole.length - (random(2) && random(60)));
+    const found = classify(frame, [IP, OTHER_IP]);
+    kinds.add(found?.kind);
+    if (found?.kind === "tunnel") expect(matchRules(frame, found).length).toBeLessThan(17);
+    if (found?.kind !== "icmp-echo") continue;
+    const reply = Buffer.from(icmpEchoReply(frame, found.l3) ?? []);
+    if (reply.length === 0) continue;
+    const icmp = found.l3 + ((reply[found.l3] ?? 0) & 15) * 4;
+    const end = found.l3 + reply.readUInt16BE(found.l3 + 2);
+    expect(end).toBeLessThanOrEqual(frame.length);
+    expect(internetChecksum(reply, found.l3, icmp)).toBe(0);
+    expect(internetChecksum(reply, icmp, end)).toBe(0);
+  }
+  expect(kinds).toEqual(new Set([undefined, "arp-request", "icmp-echo", "tunnel", "other"]));
+});

@@ -1,6 +1,7 @@
 /** What an endpoint does with the frames it reads, and how it sends its own. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import { messageOf } from "../shared/failure.ts";
 import { ipToString, parseMac } from "./addresses.ts";
@@ -94,7 +95,7 @@ async function shootAll(run: Run): Promise<void> {
     // Emptied meanwhile, by the end of the run or by another user of the generator.
     if (run.shots.shift() !== shot) continue;
     try {
-      run.error = shoot(run.unit.device, shot) ?? run.error;
+      run.error = capture.unlogged(() => shoot(run.unit.device, shot)) ?? run.error;
     } catch (failure) {
       run.error = messageOf(failure);
     }

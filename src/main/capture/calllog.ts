@@ -81,6 +81,18 @@ export const CHANGES: ReadonlySet<keyof Functions> = new Set<keyof Functions>([
   "poeCalReset",
 ]);
 
+let silent = false;
+
+/** For work that anybody's traffic can ask for: the log would fill the disk. */
+export function unlogged<Answer>(work: () => Answer): Answer {
+  silent = true;
+  try {
+    return work();
+  } finally {
+    silent = false;
+  }
+}
+
 /** Puts the logging form of every function in `CHANGES` in its place. */
 export function installCallLog(functions: Functions): void {
   const entries = functions as Record<string, Native<unknown[]> | undefined>;
@@ -94,6 +106,7 @@ export function installCallLog(functions: Functions): void {
 
 export function logged(key: string, call: Native<unknown[]>): Native<unknown[]> {
   const line = (at: Date, args: unknown[], outcome: string) => {
+    if (silent) return;
     const secret = secretArgument(key, args);
     const texts = args.map((arg) => argText(arg, arg === secret));
     console.log(`[api ${clockText(at, "ms")} ${key}(${texts.join(", ")})${outcome}]`);

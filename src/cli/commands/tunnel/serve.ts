@@ -2,11 +2,14 @@
 
 import type { TunnelPortStatus, TunnelStatus } from "../../../core/shared/tunnel.ts";
 import * as tunnelend from "../../../core/tunnelend.ts";
+import { refuse } from "../../answers.ts";
 import { countOf, die, inRange, letter, type Options } from "../../args.ts";
 import type { Answer, Call } from "../../command.ts";
 import { ending, pause } from "../../ending.ts";
 import { hold } from "../../hold.ts";
 import { pick } from "../../units.ts";
+
+export const NOUN = "tunnel termination (10G family, SW firmware 0.2.5.6, HW firmware 0448/0449)";
 
 const STATUS_MS = 5000;
 
@@ -15,6 +18,7 @@ export async function serve({ opts, say }: Call): Promise<Answer> {
   const endpoints = endpointsOf(opts);
   const end = performance.now() + countOf(opts, "seconds", Number.POSITIVE_INFINITY) * 1000;
   const entry = await hold(unit);
+  if (entry.info.fpgaKind !== "capture") return refuse(unit, NOUN);
   try {
     for (const { port, ...config } of endpoints) {
       const answer = await tunnelend.configure(entry, port, { enabled: true, ...config });

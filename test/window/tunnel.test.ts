@@ -1,0 +1,129 @@
+/** The Tunnel page against a service that refuses, is slow, and reports what was before. */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import { afterAll, afterEach, beforeEach, expect, it } from "vitest";
+import type {
+  EndpointConfig,
+  TunnelPortStatus,
+  TunnelStatus,
+} from "../../src/core/shared/tunnel.ts";
+import type { DeviceFeatures } from "../../src/core/shared/unitrecords.ts";
+import { until } from "../until.ts";
+import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { listing, reading, unit } from "./units.ts";
+
+const heron = unit(0);
+const kind = {
+  encap: "VXLAN",
+  offset: 54,
+  inner: "ethernet",
+  vlan: 1,
+  innerEtype: 0x0800,
+} as const;
+
+const idle = (): TunnelPortStatus => ({
+  ...{ enabled: false, ip: "", prefix: 24, mac: "02:00:00:00:00:00" },
+  ...{ vlanId: 0, vlanAuto: true, learnedVid: 0, announceVid: 0, pick: null },
+  ...{ announcements: 0, lastAnnounce: null, replies: 0, lastReply: null, lastRequester: null },
+  ...{ echoes: 0, lastEcho: null, encap: null, offset: null, inner: null, innerEtype: 0x0800 },
+  ...{ vlan: 0, rules: [], kinds: [], tunnelFrames: 0, lastTunnel: null, otherFrames: 0, bytes: 0 },
+  ...{ sources: 0, lastSource: null, sessionId: null, device: null, deviceIcmp: false },
+  hw: {
+    ...{ able: true, wanted: false, armed: false, cutting: false },
+    ...{ cut: 0, dropped: 0, misses: 0, rate: 0 },
+  },
+});
+
+let w: TestWindow;
+let status: TunnelStatus;
+let refusal: string | null;
+let ms: number;
+
+beforeEach(async () => {
+  const report = { active: false, watching: false, paused: null, error: null, dropped: 0 };
+  status = { ...report, ports: [idle(), idle()] };
+  [refusal, ms] = [null, 0];
+  w = await openWindow({
+    query: "page=tunnel",
+    stored: { [`kv.tunnel.${heron.mac}`]: '[{"enabled":true,"ip":"10.0.0.5"}]' },
+    answers: {
+      featuresGet: () => ({ InlineMode: 0 }) as DeviceFeatures,
+      tunnelGet: () => status,
+      async tunnelSet(_, port, config) {
+        await sleep(ms);
+        if (refusal && config.enabled) return { error: refusal };
+        const set = status.ports[port ? 1 : 0];
+        set.enabled = config.enabled ?? set.enabled;
+        set.hw.wanted = config.hw ?? set.hw.wanted;
+        return status;
+      },
+    },
+  });
+  await w.push("onDevices", listing(heron));
+  await until(() => w.calls.some(({ method }) => method === "tunnelGet"));
+});
+afterEach(async () => {
+  expect(w.complaints).toEqual([]);
+  await w.close();
+});
+afterAll(closeBrowser);
+
+const control = (label: string) => `.tunnel [aria-label="${label}"]`;
+const flip = (label: string, times: number) =>
+  w.page.$eval(
+    control(label),
+    (input, count) => {
+      for (let click = 0; click < count; click++) (input as HTMLInputElement).click();
+    },
+    times,
+  );
+const isOn = (label: string) =>
+  w.page.$eval(control(label), (input) => (input as HTMLInputElement).checked);
+const sets = () =>
+  w.calls
+    .filter(({ method }) => method === "tunnelSet")
+    .map(({ args: [, port, config] }) => [port, config] as [number, EndpointConfig]);
+
+it("hands the stored endpoint to the service, and a refused one is off everywhere", async () => {
+  expect(sets()).toEqual([
+    [0, { enabled: true, ip: "10.0.0.5", vlan: "", hw: false, pick: "auto" }],
+  ]);
+  refusal = "VLAN must be 1 to 4094";
+  await w.page.type(control("VLAN"), "5000");
+  await w.page.keyboard.press("Tab");
+  await w.page.waitForSelector("::-p-text(PORT A: VLAN must be 1 to 4094)");
+  await until(() => !status.ports[0].enabled);
+  expect(sets().at(-1)).toEqual([0, { enabled: false }]);
+  expect(await isOn("Endpoint")).toBe(false);
+  const stored = await w.page.evaluate(`localStorage.getItem("kv.tunnel.${heron.mac}")`);
+  expect(JSON.parse(String(stored))[0]).toMatchObject({ enabled: false, vlan: "5000" });
+});
+
+it("sends what several clicks come to, which no older reading undoes", async () => {
+  ms = 100;
+  const before = structuredClone(status);
+  await flip("De-tunnel", 5);
+  await w.push("onSample", reading(0, { tunnel: before }));
+  expect(await isOn("De-tunnel")).toBe(true);
+  await until(() => sets().length === 3);
+  await sleep(3 * ms);
+  expect(sets().map(([, { hw }]) => hw)).toEqual([false, true, true]);
+  expect(status.ports[0].hw.wanted).toBe(true);
+});
+
+it("offers the tunnels that arrive by their VLAN and number", async () => {
+  const seen = { ...kind, key: "VXLAN|54|ethernet|1|2048", vid: 100, frames: 1200 };
+  const rare = { ...seen, key: "VXLAN|50|ethernet|0|2048", offset: 50, vlan: 0, frames: 1 };
+  status.ports[0] = { ...status.ports[0], ...kind, kinds: [seen, rare] };
+  await w.push("onSample", reading(0, { tunnel: status }));
+  const offered = await w.page.$$eval(`${control("Tunnel")} option`, (options) =>
+    options.map(({ textContent }) => textContent),
+  );
+  expect(offered.slice(0, 4)).toEqual([
+    "Auto — the first one seen",
+    "VXLAN, VLAN 100, inner frame at 54 B — 1,200 frames",
+    "VXLAN, inner frame at 50 B — 1 frame",
+    "ERSPAN type II",
+  ]);
+  await w.page.waitForSelector(".tunnel .chip.ok::-p-text(VXLAN)");
+});
