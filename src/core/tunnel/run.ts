@@ -170,6 +170,15 @@ function portState(unitMac: Uint8Array, index: PortIndex): Port {
   };
 }
 
+/** Kept without a run too: an endpoint can be set while the unit's stream is another's. */
+const pauses = new WeakMap<EndpointUnit, Set<PauseReason>>();
+
+export function pausesOf(unit: EndpointUnit): Set<PauseReason> {
+  const known = pauses.get(unit) ?? new Set();
+  pauses.set(unit, known);
+  return known;
+}
+
 const runs = new WeakMap<EndpointUnit, Run>();
 
 export const runOf = (unit: EndpointUnit): Run | undefined => runs.get(unit);
@@ -181,7 +190,7 @@ export function makeRun(unit: EndpointUnit): Run {
   const run: Run = {
     unit,
     ports: [portState(mac, 0), portState(mac, 1)],
-    paused: new Set(),
+    paused: pausesOf(unit),
     watching: false,
     reader: blockReader(),
     announcedAt: Number.NEGATIVE_INFINITY,

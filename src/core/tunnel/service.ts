@@ -24,6 +24,7 @@ import {
   nothingLearned,
   type PauseReason,
   type Port,
+  pausesOf,
   type Run,
   runOf,
 } from "./run.ts";
@@ -80,6 +81,7 @@ async function refusalOf(
 
 async function change(run: Run, port: Port, config: EndpointConfig): Promise<void> {
   const { unit } = run;
+  const before = port.enabled ? String(port.ip) : null;
   if (config.ip !== undefined) {
     const parsed = parseIp(config.ip);
     port.ipText = config.ip;
@@ -96,9 +98,9 @@ async function change(run: Run, port: Port, config: EndpointConfig): Promise<voi
   }
   port.hw.wanted = config.hw ?? port.hw.wanted;
 
-  const wasEnabled = port.enabled;
-  port.enabled = (config.enabled ?? wasEnabled) && port.ip !== null;
-  if (port.enabled && !wasEnabled) switchOn(run, port);
+  port.enabled = (config.enabled ?? port.enabled) && port.ip !== null;
+  // Under another address it is a new endpoint: the tunnels' marks hold the old one.
+  if (port.enabled && String(port.ip) !== before) switchOn(run, port);
   if (answersArp(unit)) {
     await memcapture.ddHandleOf(unit);
     pushEndpoint(run, port);
@@ -204,15 +206,15 @@ function follow(run: Run, port: Port): void {
 
 /** Ends when the unit's stream is free. */
 export async function pause(unit: EndpointUnit, reason: PauseReason): Promise<void> {
+  pausesOf(unit).add(reason);
   const run = runOf(unit);
   if (!run) return;
-  run.paused.add(reason);
   if (generatorIsTaken(run)) run.shots = [];
   await letGo(run);
 }
 
 export function resume(unit: EndpointUnit, reason: PauseReason): void {
-  runOf(unit)?.paused.delete(reason);
+  pausesOf(unit).delete(reason);
 }
 
 /** Ends the unit's endpoints and forgets them. What its own stage filters stays as it is. */

@@ -117,7 +117,6 @@ test.each(["VXLAN", "ERSPAN type II", "GRE (Ethernet)", "IP in IP"] as const)(
     expect(told()).toMatchObject({ encap, kinds: [{ encap, frames: 1, vid: 0 }] });
 
     await tunnelend.pause(unit, "memory capture");
-    expect(tunnelend.status(unit)).toMatchObject({ watching: false, paused: "memory capture" });
     expect(await memcapture.memStart(unit)).toBe(true);
     play([stranger, packet, arp(1), packet]);
     const frames: Buffer[] = [];
@@ -135,6 +134,9 @@ test.each(["VXLAN", "ERSPAN type II", "GRE (Ethernet)", "IP in IP"] as const)(
     expect(request?.readUInt16BE(12)).toBe(0x0806);
     expect(first?.subarray(0, INNER.length).toString("hex")).toBe(INNER.toString("hex"));
     expect(told().hw).toMatchObject({ cut: 2, dropped: 1 });
+
+    await set({ ip: "10.0.0.6" });
+    expect(told()).toMatchObject({ enabled: true, encap: null, hw: { armed: false } });
   },
 );
 
@@ -184,6 +186,20 @@ test("another user of the generator keeps it", async () => {
   expect(sentFrames("tap", 0)).toEqual([]);
   tunnelend.resume(unit, "self test");
   expect((await sent(1))[0]?.readUInt16BE(14)).toBe(5);
+});
+
+test("an endpoint that is set during a capture leaves it alone", async () => {
+  await open(448);
+  await tunnelend.pause(unit, "memory capture");
+  expect(await memcapture.memStart(unit)).toBe(true);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await sent(1);
+  expect(tunnelend.status(unit)).toMatchObject({ watching: false, paused: "memory capture" });
+  play([ping(1)]);
+  await until(() => memcapture.memRead(unit)?.length);
+  await memcapture.memStop(unit);
+  tunnelend.resume(unit, "memory capture");
+  await until(() => tunnelend.status(unit)?.watching);
 });
 
 test("a stream that will not arm is told, and tried again", async () => {
