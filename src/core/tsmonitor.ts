@@ -33,12 +33,12 @@ export {
 } from "./tsmonitor/sync.ts";
 
 /** The bitstreams that latch the timestamp, and that also do so for the external PPS. */
-const LATCH_FPGA = 484;
+export const LATCH_FPGA = 484;
 const EXT_LATCH_FPGA = 485;
 
 /** Which reference the latch shows, and whether a PPS is kept from taking over. */
-const REG_TSL_CTRL = 0x0184;
-const HOLD_TAKEOVER = 0x02;
+export const REG_TSL_CTRL = 0x0184;
+export const HOLD_TAKEOVER = 0x02;
 const WINDOW_BITS: Record<Reference, number> = { host: 0x00, gps: 0x01, ext: 0x04 };
 const ANY_WINDOW = 0x05;
 const REG_TSL = 0x01f6;

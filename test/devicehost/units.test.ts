@@ -78,6 +78,7 @@ test("what a killed program left armed in a unit is cleared when the unit is fou
   useScenario("left-armed");
   const tap = (await capture.handleForMac(TAP)) ?? -1;
   expect(capture.fpgaWrite(tap, 0x0140, Uint8Array.of(0x06))).toBe(true);
+  expect(capture.fpgaWrite(tap, 0x0184, Uint8Array.of(0x02))).toBe(true);
   start();
   await soon(() => expect(host.devices).toHaveLength(5));
   await soon(() => {
@@ -88,4 +89,5 @@ test("what a killed program left armed in a unit is cleared when the unit is fou
     host.call({ kind: "dev", id: host.idOf(TAP), method: "fpgaPeek", args: [address] });
   expect(await peek(0x0188)).toEqual([0]);
   expect(await peek(0x0140)).toEqual([0]);
+  expect(await peek(0x0184)).toEqual([0]);
 });

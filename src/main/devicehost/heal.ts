@@ -1,6 +1,7 @@
 /** Clears what a killed program can leave armed in a unit. */
 
 import * as memcapture from "../../core/memcapture.ts";
+import { HOLD_TAKEOVER, LATCH_FPGA, REG_TSL_CTRL } from "../../core/tsmonitor.ts";
 import * as device from "../device/index.ts";
 import type { UnitEntry } from "./entry.ts";
 
@@ -10,6 +11,7 @@ export function heal(entry: UnitEntry): void {
   releaseEqualisers(entry);
   clearTunnelCut(entry);
   releaseRing(entry);
+  releaseTakeover(entry);
 }
 
 const CAPTURE_SILENCED = 0x08;
@@ -61,5 +63,15 @@ function clearTunnelCut({ device: unit, info }: UnitEntry): void {
       device.fpgaPoke(unit, base, [0]);
       console.log(`[device ${info.id} was left de-tunnelling at 0x${base.toString(16)} - cleared]`);
     }
+  }
+}
+
+/** A run of the stability bench can keep the timestamps from following a PPS. */
+function releaseTakeover({ device: unit, info }: UnitEntry): void {
+  if ((info.fpga ?? 0) < LATCH_FPGA || memcapture.heldElsewhere(info.mac)) return;
+  const control = device.fpgaPeek(unit, REG_TSL_CTRL)?.[0] ?? 0;
+  if (control & HOLD_TAKEOVER) {
+    device.fpgaPoke(unit, REG_TSL_CTRL, [control & ~HOLD_TAKEOVER]);
+    console.log(`[device ${info.id} was left with the GPS takeover held off - released]`);
   }
 }
