@@ -8,6 +8,7 @@
 import type { CaptureConfig } from "./captureconfig.ts";
 import type { DeviceList } from "./devices.ts";
 import type { GeneratorFrame } from "./generatorframe.ts";
+import type { GpsDetail } from "./gps.ts";
 import type { DetectorChoice } from "./microburst.ts";
 import type { Event, PerPort, Reading } from "./reading.ts";
 import type { SelfTestMessage, SelfTestOptions } from "./selftest.ts";
@@ -29,6 +30,7 @@ import type {
   PhyGeneratorStats,
   PortSpeed,
   PortsLinkStatus,
+  PowerMonitor,
   SfpDom,
   SfpModule,
   StatisticsV1,
@@ -222,9 +224,9 @@ export interface BridgeMethods {
     di: number,
   ): { data: number; timeout: boolean } | null;
 
-  xadcGet(id: number): UnnamedAnswer | null;
+  xadcGet(id: number): PowerMonitor | null;
   xadcClear(id: number): boolean | null;
-  gpsDetail(id: number): UnnamedAnswer | null;
+  gpsDetail(id: number): GpsDetail | null;
   syncGet(id: number): SyncState | null;
   syncSet(id: number, mode: string): SyncState | Refused | null;
   tsmonStart(id: number, cfg: MonitorRequest, bins: number): StabilitySnapshot | Refused | null;

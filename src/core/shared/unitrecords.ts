@@ -295,6 +295,22 @@ export interface SfpDom {
   rxdBm: number | null;
 }
 
+/** Volts and degrees Celsius; the extremes hold since the last `powerClear`. */
+export interface PowerMonitor {
+  tempC: number;
+  vccint: number;
+  vccaux: number;
+  vccbram: number;
+  tempMin: number;
+  vccintMin: number;
+  vccauxMin: number;
+  vccbramMin: number;
+  tempMax: number;
+  vccintMax: number;
+  vccauxMax: number;
+  vccbramMax: number;
+}
+
 /** How the write of a unit's firmware stands. */
 export interface UpdateProgress {
   /** The library's result code: it still writes, is done with 0, or why it failed. */

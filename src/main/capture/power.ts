@@ -1,23 +1,8 @@
 /** The FPGA's own supply and temperature monitor, and the PoE measuring board. */
 
+import type { PowerMonitor } from "../../core/shared/unitrecords.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
-
-/** Volts and degrees Celsius; the extremes hold since the last `powerClear`. */
-export interface PowerMonitor {
-  tempC: number;
-  vccint: number;
-  vccaux: number;
-  vccbram: number;
-  tempMin: number;
-  vccintMin: number;
-  vccauxMin: number;
-  vccbramMin: number;
-  tempMax: number;
-  vccintMax: number;
-  vccauxMax: number;
-  vccbramMax: number;
-}
 
 export interface PoeMeasures {
   supply: number;

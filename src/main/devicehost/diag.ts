@@ -1,7 +1,6 @@
 /** The Diagnostic page's calls: the GPS receiver, the sync source and the timestamp monitor. */
 
 import { setTimeout as sleep } from "node:timers/promises";
-import { GpsState, readRaw } from "../../core/gpsnmea.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
 import type { SyncSource, SyncState } from "../../core/shared/unitrecords.ts";
@@ -10,6 +9,7 @@ import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { timingTimeFor } from "./clock.ts";
 import type { UnitEntry } from "./entry.ts";
+import { gpsDetail } from "./receiver.ts";
 import { monitorOf, startMonitor, stopMonitor } from "./stabilitybench.ts";
 
 type Failure = { error: string };
@@ -27,34 +27,6 @@ export const DIAG_CALLS = operations<"diag", UnitEntry>({
   },
   tsGet: (entry, bins, span) => monitorOf(entry)?.snapshot(bins, span) ?? null,
 });
-
-const RAW_KEPT = 60;
-const RAW_SHOWN = 30;
-
-function gpsDetail(entry: UnitEntry) {
-  entry.gps ??= { state: new GpsState(), raw: [], flushed: false };
-  const { gps } = entry;
-  const text = readRaw(entry.info.id, !gps.flushed);
-  gps.flushed = true;
-  if (text === null) return { supported: false };
-  gps.state.feed(text, (line) => gps.raw.push(line));
-  gps.raw.splice(0, gps.raw.length - RAW_KEPT);
-  const { receiver, fix, dop, time, pps, survey, lines, bad } = gps.state;
-  return {
-    supported: true,
-    receiver,
-    fix,
-    dop: dop ?? null,
-    time,
-    pps,
-    survey,
-    satellites: gps.state.satellites(),
-    summary: gps.state.summary(),
-    raw: gps.raw.slice(-RAW_SHOWN),
-    lines,
-    bad,
-  };
-}
 
 /** The PPS detector needs its first second. */
 const SYNC_SETTLE_MS = 2500;

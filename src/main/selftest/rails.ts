@@ -1,6 +1,6 @@
 /** The FPGA's supply rails and its temperature. */
 
-import type { PowerMonitor } from "../capture.ts";
+import type { PowerMonitor } from "../../core/shared/unitrecords.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 import { samplesOf } from "./samples.ts";
