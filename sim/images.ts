@@ -15,6 +15,7 @@ interface Entry {
   role?: "capture" | "generator";
   current?: boolean;
   version: string;
+  label?: string;
 }
 
 /** The same bytes at every run, and different ones for every image. */
@@ -99,6 +100,7 @@ export function writeImages(): string[] {
       role,
       current: true,
       version: name,
+      ...(role === "generator" && { label: role }),
     };
     add(entry, bitstream(version, role === "generator", [...types]));
   }

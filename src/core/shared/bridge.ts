@@ -149,12 +149,6 @@ export interface TimeOptions {
   bind?: string;
 }
 
-/**
- * Records of a unit that no page has read or given yet. The first page that does names its record in
- * `unitrecords.ts`: until then the compiler lets nobody use it.
- */
-type UnnamedAnswer = object;
-
 export interface BridgeMethods {
   featuresGet(id: number): DeviceFeatures | null;
   featuresGetSaved(id: number): DeviceFeatures | null;

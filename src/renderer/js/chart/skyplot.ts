@@ -32,6 +32,8 @@ const SYSTEM_COLORS: ReadonlyMap<string, number> = new Map([
   ["SBAS", 4],
 ]);
 
+export const systemColour = (system: string): number => SYSTEM_COLORS.get(system) ?? 0;
+
 /** 4 pixels up to 15 dB-Hz, and one more for every 5 above it. */
 const dotRadius = ({ snr }: Satellite): number =>
   4 + Math.min(6, Math.max(0, ((snr ?? 0) - 15) / 5));
@@ -114,7 +116,7 @@ export class SkyPlot extends CanvasChart {
 
   private colourOf(system: string): string {
     const { series } = this.theme;
-    return series[SYSTEM_COLORS.get(system) ?? 0] ?? series[0] ?? "";
+    return series[systemColour(system)] ?? "";
   }
 
   private drawSatellite(ctx: CanvasRenderingContext2D, sky: Sky, satellite: Placed): void {

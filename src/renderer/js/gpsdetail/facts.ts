@@ -1,0 +1,108 @@
+/** What a GNSS receiver tells of itself, as lines of a table. */
+
+import type {
+  GpsClock,
+  GpsDilution,
+  GpsFix,
+  GpsPps,
+  GpsSurvey,
+  GpsSystem,
+  GpsView,
+} from "../../../core/shared/gps.ts";
+import type { TimingStatus } from "../../../core/shared/reading.ts";
+import { t } from "../i18n.ts";
+import { fixed } from "../locale.ts";
+
+const NONE = "—";
+
+const FIX_MODE: ReadonlyMap<string, string> = new Map([
+  ["N", "no fix"],
+  ["A", "autonomous"],
+  ["D", "differential"],
+  ["E", "estimated"],
+  ["R", "RTK"],
+  ["F", "float RTK"],
+  ["M", "manual"],
+  ["S", "simulated"],
+]);
+
+const PPS_MODE = [
+  "off",
+  "always",
+  "with a fix",
+  "when TRAIM is OK",
+  "under the accuracy threshold",
+] as const;
+
+const POS_MODE = ["navigation", "self survey", "continuous survey", "position hold"] as const;
+const SURVEYS: readonly (number | null)[] = [1, 2];
+
+/** The word for a state, or its number when it has none. */
+export const wordOf = (words: readonly string[], state: number | null): string =>
+  words[state ?? -1] ?? String(state ?? NONE);
+
+export type Fact = readonly [label: string, value: string];
+
+/** `systems` have a line each, whether or not one of their satellites is in view. */
+export function factsOf(
+  { fix, dop, summary, pps, survey, time }: GpsView,
+  systems: Iterable<string>,
+  timing: TimingStatus | null,
+): Fact[] {
+  return [
+    ["Fix", fixText(fix)],
+    ["Position", fix ? positionText(fix) : NONE],
+    ["Dilution (P / H / V)", dop ? dilutionText(dop) : NONE],
+    ...Array.from(systems, (name): Fact => [name, systemText(summary[name])]),
+    ["Receiver PPS", pps ? ppsText(pps) : NONE],
+    ["Position mode", survey ? surveyText(survey) : NONE],
+    ["Board PPS / sync", timing ? boardText(timing) : NONE],
+    ["UTC", time ? clockText(time) : NONE],
+  ];
+}
+
+function fixText(fix: GpsFix | null): string {
+  const modes = [...(fix?.mode || "N")].map((letter) => FIX_MODE.get(letter) ?? letter);
+  return `${fix?.used ?? 0} ${t("satellites")}, ${modes.join(" / ")}`;
+}
+
+function positionText({ lat, lon, alt }: GpsFix): string {
+  if (lat === null || lon === null) return NONE;
+  const place = `${fixed(lat, 5)}°, ${fixed(lon, 5)}°`;
+  return alt === null ? place : `${place}, ${alt} m`;
+}
+
+const dilutionText = ({ pdop, hdop, vdop }: GpsDilution): string =>
+  [pdop, hdop, vdop].map((each) => (each ? fixed(each, 1) : NONE)).join(" / ");
+
+function systemText(system: GpsSystem | undefined): string {
+  if (!system) return t("none in view");
+  const { used, tracked, inView, meanSnr } = system;
+  const counts = `${used} ${t("used")}, ${tracked} ${t("heard")}, ${inView} ${t("in view")}`;
+  return meanSnr ? `${counts} - ${fixed(meanSnr)} dB-Hz ${t("mean")}` : counts;
+}
+
+function ppsText({ on, mode, accuracyNs }: GpsPps): string {
+  const state = `${t(on ? "on" : "off")} (${t(wordOf(PPS_MODE, mode))})`;
+  const estimated = accuracyNs !== null && accuracyNs < 9999;
+  return estimated ? `${state}, ${t("estimated")} ±${accuracyNs} ns` : state;
+}
+
+function surveyText({ posMode, sigmaM, seconds, thresholdSeconds }: GpsSurvey): string {
+  const mode = t(wordOf(POS_MODE, posMode));
+  if (!SURVEYS.includes(posMode)) return mode;
+  const minutes = [seconds, thresholdSeconds].map((each) => Math.round((each ?? 0) / 60));
+  return `${mode} - σ ${sigmaM ?? NONE} m, ${minutes.join(" / ")} min`;
+}
+
+function boardText({ gpsPps, timestampSync, deviation }: TimingStatus): string {
+  const seen = t(gpsPps === 1 ? "PPS seen" : "no PPS");
+  const locked = t(timestampSync === 1 ? "locked" : "not locked");
+  const state = `${seen}, ${locked}`;
+  return Number.isFinite(deviation) ? `${state}, ${t("deviation")} ${fixed(deviation)} ns` : state;
+}
+
+function clockText({ utc, day, month, year }: GpsClock): string {
+  const clock = utc.slice(0, 6).match(/../g)?.join(":");
+  return clock ? `${year}-${month}-${day} ${clock}` : NONE;
+}
