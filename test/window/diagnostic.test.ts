@@ -34,6 +34,14 @@ const output = ({ page }: TestWindow) =>
     card.querySelector(".ok, .bad")?.classList.contains("ok"),
   ]);
 
+it("is there only for a Manager started for it", async () => {
+  const w = await openWindow({ query: "page=diagnostic" });
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.waitForSelector(".rail-item::-p-text(Device)");
+  expect(await w.page.$(".rail-item::-p-text(Diagnostic)")).toBeNull();
+  await w.close();
+});
+
 it("tells how each action ended", async () => {
   const w = await openDiagnostic({}, {});
   const told = async (button: string) => {

@@ -27,7 +27,7 @@ export function createOutput() {
   async function run(work: () => Promise<Outcome>): Promise<void> {
     say(t("working…"));
     const outcome = await work().catch((failure) => ({ error: messageOf(failure) }));
-    if (typeof outcome === "string") say(outcome || t("done"), "ok");
+    if (typeof outcome === "string") say(outcome, "ok");
     else say(outcome.error, "bad");
   }
 
