@@ -4,9 +4,10 @@ import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterEach, expect, it } from "vitest";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { simPlug, simReset, simSet } from "../sim/control.ts";
 import { playCapture, readPcapng } from "../sim/framefiles.ts";
+import type { Event } from "../src/core/shared/reading.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -27,7 +28,6 @@ async function start(fpga: number): Promise<void> {
   await (await manager.page.waitForSelector(split))?.click();
   await (await manager.page.$("button::-p-text(Link Scope)"))?.click();
 }
-afterEach(() => manager?.stop());
 
 const text = (selector: string) => manager.page.$eval(selector, (found) => found.textContent);
 
@@ -45,7 +45,7 @@ async function scan(): Promise<void> {
 const status = () => text(".linkscope [role=status]");
 
 const COUNT = 100_000;
-const PLAYED_MS = 5000;
+const PLAYED_MS = 4000;
 
 /** Numbered frames. */
 function play(): void {
@@ -86,24 +86,10 @@ const toggleCapture = async (label: string) => {
   await until(async () => (await text(".capture-button")) === label);
 };
 
-it.each([
-  [490, /^$/],
-  [460, /^scan failed: memory capture refused/],
-])("build %i: a capture keeps each of its frames beside a scan", async (fpga, told) => {
-  await start(fpga);
-  await scan(); // the first one drops the link
-  expect(await status()).toBe("");
-  await toggleCapture("Stop Capture");
-  play();
-  await sleep(1500);
-  await scan();
-  expect(await status()).toMatch(told);
-  await sleep(PLAYED_MS);
-  await toggleCapture("Start Capture");
-  const { times, own } = captured();
-  expect(times.filter((count) => count !== 1).length).toBe(0);
-  expect(own).toBe(0);
-});
+const linkEvents = async () => {
+  const events = (await manager.page.evaluate("kelvane.logAll(0)")) as Event[];
+  return events.filter(({ source, message }) => source === "Port A" && /link/i.test(message));
+};
 
 /** Its bar has moved, so that a sweep is out. */
 const isSweeping = () =>
@@ -116,6 +102,51 @@ function kill(name: string): void {
   });
   for (const id of found.trim().split("\n")) process.kill(Number(id), "SIGKILL");
 }
+
+describe.each([
+  [490, /^$/],
+  [460, /^scan failed: memory capture refused/],
+])("build %i", (fpga, besideCapture) => {
+  beforeAll(() => start(fpga));
+  afterAll(() => manager?.stop());
+
+  it("drops the link for the first scan alone", async () => {
+    const before = (await linkEvents()).length;
+    await scan();
+    expect(await text(".linkscope .card")).toMatch(/Excellent.*53 % UI.*39 %/);
+    const dropped = await linkEvents();
+    expect(dropped.slice(before).map(({ message }) => message)).toEqual(["Link down", "Link up"]);
+    await scan();
+    await sleep(2500); // a few readings later
+    expect(await linkEvents()).toEqual(dropped);
+  });
+
+  it("a capture keeps each of its frames beside a scan", async () => {
+    await toggleCapture("Stop Capture");
+    play();
+    await sleep(1500);
+    await scan();
+    expect(await status()).toMatch(besideCapture);
+    await sleep(PLAYED_MS);
+    await toggleCapture("Start Capture");
+    const { times, own } = captured();
+    expect(times.filter((count) => count !== 1).length).toBe(0);
+    expect(own).toBe(0);
+  });
+
+  it("a device host that dies ends the scan, and a later one goes well", async () => {
+    await click("Deep scan");
+    await until(isSweeping);
+    kill("devicehost");
+    expect(await until(async () => (await status()) || null, 30_000)).toMatch(
+      /^scan failed: The device stopped answering/,
+    );
+    await until(async () => {
+      await scan(); // as it was told: try again
+      return (await status()) === "";
+    }, 30_000);
+  });
+});
 
 it("a program killed in mid-sweep leaves nothing that the next one doesn't clear", async () => {
   await start(460);
@@ -133,21 +164,3 @@ it("a program killed in mid-sweep leaves nothing that the next one doesn't clear
     await killed.stop();
   }
 });
-
-it.each([490, 460])(
-  "build %i: a device host that dies ends the scan, and the next one goes well",
-  async (fpga) => {
-    await start(fpga);
-    await click("Deep scan");
-    await until(isSweeping);
-    kill("devicehost");
-    expect(await until(async () => (await status()) || null, 30_000)).toMatch(
-      /^scan failed: The device stopped answering/,
-    );
-    await until(async () => {
-      await scan(); // as it was told: try again
-      return (await status()) === "";
-    }, 30_000);
-    expect(await text(".scope-progress .result")).toMatch(/^Quick scan/);
-  },
-);

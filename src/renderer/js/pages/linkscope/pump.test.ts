@@ -201,7 +201,7 @@ it("a capture that runs is left alone where a scan would silence it", async () =
     takeReading(scope, up({ captureState: { running: true, kind, orphan } } as Partial<Reading>));
   captures("disk");
   scan(scope, a, "quick");
-  await seconds(0.5);
+  await seconds(2);
   expect(a.said?.values).toEqual({ e: "memory capture refused (a disk capture running?)" });
   expect(calls).toEqual([]);
 

@@ -15,6 +15,7 @@ const RING = 0x0140;
 const RING_HELD = 0x02;
 
 const DRAIN_READS = 20;
+const READING_MS = 2000;
 export const CAPTURE_REFUSED = "memory capture refused (a disk capture running?)";
 export const NO_EYE = "the device sent no eye - try again, and check the link";
 
@@ -88,6 +89,8 @@ export function createStream(
         eyeLog("sections", { fpga: fpgaOf(scope) });
         return;
       }
+      // one that was stopped just now still stands in the last reading
+      if (scope.capturing) await scope.readings.next(() => true, READING_MS);
       if (scope.capturing) throw new Error(CAPTURE_REFUSED);
       const before = await silence("mask set");
       restores.push(() =>
