@@ -7,7 +7,7 @@ import { messageOf } from "../../../../core/shared/failure.ts";
 import { arm } from "./arming.ts";
 import { pointOf } from "./ladder.ts";
 import type { Eye, EyePoint } from "./records.ts";
-import { finishScan, stopScan } from "./session.ts";
+import { completeScan, stopScan } from "./session.ts";
 import type { Scan, Scope, ScopePort } from "./state.ts";
 import { createUnitCalls, type UnitCalls } from "./unitcalls.ts";
 
@@ -110,8 +110,7 @@ async function scanByHand(scope: Scope, port: ScopePort, scan: Scan): Promise<vo
     const { ax, floor, open, cmp } = pointOf(line); // too coarse for flanks of its own
     scan.points.push({ ax, floor, open, cmp });
   }
-  const wrong = scan.kind === "deep" ? scope.view.fit(port, scan.points) : null;
-  finishScan(scope, port, wrong === null ? null : { text: wrong });
+  completeScan(scope, port, scan);
 }
 
 export async function hostScan(scope: Scope, port: ScopePort): Promise<void> {

@@ -9,7 +9,7 @@ import { bandBits } from "./amounts.ts";
 import { arm, EQUALISERS_HELD, holdEqualisers, RECEIVERS } from "./arming.ts";
 import { pointOf } from "./ladder.ts";
 import type { Eye, EyeFrame } from "./records.ts";
-import { finishScan, progress, refusalOf, stopScan, takeSweep } from "./session.ts";
+import { completeScan, progress, refusalOf, stopScan, takeSweep } from "./session.ts";
 import { FPGA, fpgaOf, mustWait, type Scan, type Scope, type ScopePort } from "./state.ts";
 import { createStream, ENABLES, type EyeStream, NO_EYE, type Restore, SILENCED } from "./stream.ts";
 import { answers, isGrid, likelySeconds, longestSeconds, SHAPES, type Sweep } from "./sweeps.ts";
@@ -136,8 +136,7 @@ function follow(scope: Scope, port: ScopePort, scan: Scan, eye: Eye): void {
   takeSweep(port, scan, bandBits(eye));
   if (scan.landed > 1) scan.points.push(pointOf(eye));
   if (scan.landed <= scan.looks.length) return;
-  const wrong = scan.kind === "deep" ? scope.view.fit(port, scan.points) : null;
-  finishScan(scope, port, wrong === null ? null : { text: wrong });
+  completeScan(scope, port, scan);
 }
 
 /** Null when the scan was stopped. */

@@ -58,26 +58,24 @@ export function beginScan(
 const priceOf = ({ volumes }: ScopePort, looks: readonly Sweep[]): number =>
   looks.reduce((sum, look) => sum + volumes.price(look), 0);
 
-/**
- * The port is free again, whatever still works on its scan. Without a word the scan went through:
- * `stopScan` is the other way to end one quietly.
- */
-export function finishScan(scope: Scope, port: ScopePort, said: Said | null = null): void {
-  const { scan } = port;
-  if (!scan) return;
-  if (!said) {
-    const { kind, at } = scan;
-    port.finished = { kind, at: Date.now(), seconds: (Date.now() - at) / 1000 };
-    if (!scope.view.isShown()) scope.doneUnseen = true;
-  }
-  stopScan(scope, port, said);
-}
-
+/** The port is free again, whatever still works on its scan. */
 export function stopScan({ view }: Scope, port: ScopePort, said: Said | null = null): void {
   port.scan = null;
   port.said = said;
   port.partial = null;
   view.refresh(port);
+}
+
+/** All of its sweeps are in. */
+export function completeScan(scope: Scope, port: ScopePort, { kind, at, points }: Scan): void {
+  const wrong = kind === "deep" ? scope.view.fit(port, points) : null;
+  if (wrong !== null) {
+    stopScan(scope, port, { text: wrong });
+    return;
+  }
+  port.finished = { kind, at: Date.now(), seconds: (Date.now() - at) / 1000 };
+  scope.doneUnseen ||= !scope.view.isShown();
+  stopScan(scope, port);
 }
 
 /** How many sweeps a scan has, its first eye and its further looks. */

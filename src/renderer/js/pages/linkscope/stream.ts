@@ -16,7 +16,7 @@ const RING_HELD = 0x02;
 
 const DRAIN_READS = 20;
 const READING_MS = 2000;
-export const CAPTURE_REFUSED = "memory capture refused (a disk capture running?)";
+const CAPTURE_REFUSED = "memory capture refused (a disk capture running?)";
 export const NO_EYE = "the device sent no eye - try again, and check the link";
 
 /** What the unit got for a scan is taken back in the opposite order. */
@@ -42,7 +42,6 @@ export function createStream(
 
   async function take(): Promise<{ data: Uint8Array; gap: boolean } | null> {
     if (sections) return calls.readSections();
-    if (scope.capturing) throw new Error(CAPTURE_REFUSED); // it has begun meanwhile
     const data = await calls.readCapture();
     return data && { data, gap: false };
   }
