@@ -83,8 +83,15 @@ function takes(name: string, next: string): boolean {
   return SWITCHES.has(name) && [...ON, ...OFF].includes(next.toLowerCase());
 }
 
-/** `-d "$UNIT"` with nothing in the variable names no unit, and must not mean the first. */
-export function requireValues(opts: Options): void {
+export const MAC = /^([\da-f]{2}:){5}[\da-f]{2}$/i;
+
+/**
+ * `-d "$UNIT"` with nothing in the variable names no unit, and must not mean the first; nor must a
+ * unit that stands where a command's verb would, for want of its `-d`.
+ */
+export function requireValues({ words, opts }: ParsedArgs): void {
+  const verb = words.find((word) => !word.startsWith("-"));
+  if (verb && MAC.test(verb)) die(`a Kelvane is named with -d: -d ${verb}`);
   if (opts.has("device") && !textOf(opts, "device")) die('no Kelvane matches ""');
   if (opts.has("port") && !textOf(opts, "port")) die("--port takes A or B");
 }

@@ -25,6 +25,7 @@ test.each([
   ["version --device", 'no Kelvane matches ""'],
   ["version -d", 'no Kelvane matches ""'],
   ["version --device=", 'no Kelvane matches ""'],
+  ["restart 00:00:5e:00:53:20", "a Kelvane is named with -d"],
   ["speed -p", "--port takes A or B"],
 ])("a variable that was not set names nothing: %s", async (line, message) => {
   await expect(run(line)).rejects.toThrow(message);

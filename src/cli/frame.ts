@@ -24,7 +24,7 @@ export async function main(args: readonly string[]): Promise<number> {
     process.stderr.write(`${fault}\n\n${HELP}`);
     return 1;
   }
-  requireValues(opts);
+  requireValues({ words: rest, opts });
   for (const name of unknownOptions({ words: rest, opts })) {
     process.stderr.write(`unknown option ${name}\n`);
   }

@@ -4,7 +4,15 @@ import { capsOf } from "../core/caps.ts";
 import { BEING_WRITTEN } from "../core/flashwrite.ts";
 import * as capture from "../main/capture.ts";
 import { modelOf } from "../main/device/models.ts";
-import { die, numberOf, type Options, type ParsedArgs, textOf, unknownOptions } from "./args.ts";
+import {
+  die,
+  MAC,
+  numberOf,
+  type Options,
+  type ParsedArgs,
+  textOf,
+  unknownOptions,
+} from "./args.ts";
 import { pause, sleep } from "./ending.ts";
 
 export interface UnitDescription {
@@ -69,8 +77,6 @@ export async function devices(): Promise<UnitDescription[]> {
   });
   return ids.map(describe);
 }
-
-const MAC = /^([\da-f]{2}:){5}[\da-f]{2}$/i;
 
 /** The unit that `--device` names by MAC or by place; without it the first. */
 export async function pick(opts: Options): Promise<UnitDescription> {

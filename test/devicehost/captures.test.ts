@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
-import { simFail, simGet, simSet } from "../../sim/control.ts";
+import { simFail, simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
 import {
   COPPER,
   folder,
@@ -58,6 +58,29 @@ describe("a capture to disk", () => {
     const told = (await host.events(id)).filter(({ source }) => source === "Capture");
     const words = ["Capture started", "Capture stopped", "Capture started", failure];
     expect(told.map(({ message }) => message)).toEqual(words);
+  });
+
+  test("that lost its unit is told of in the log of the one that is back", async () => {
+    start("tap", "loop");
+    await listed(TAP, LOOP);
+    expect(await host.cap(host.idOf(TAP), "start", { directory: folder })).toEqual({ ok: true });
+    simUnplug("tap");
+    await listed(LOOP);
+    simPlug("tap");
+    await listed(LOOP, TAP);
+    const id = host.idOf(TAP);
+    const message = "The capture broke off: the Kelvane was unplugged or restarted";
+    expect(await host.events(id)).toContainEqual(expect.objectContaining({ message }));
+    const next = { directory: folder, pattern: "next.pcapng" };
+    expect(await host.cap(id, "start", next)).toEqual({ ok: true });
+    expect(await host.cap(id, "stop")).toBe(true);
+    simUnplug("tap");
+    await listed(LOOP);
+    simPlug("tap");
+    await listed(LOOP, TAP);
+    expect(await host.events(host.idOf(TAP))).not.toContainEqual(
+      expect.objectContaining({ message }),
+    );
   });
 
   test("whose cache takes long to reach the disk is ended while the readings go on", async () => {

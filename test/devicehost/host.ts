@@ -40,9 +40,9 @@ export function start(...units: string[]): HostProcess {
 
 const others: HostProcess[] = [];
 
-/** Another program on the same units. */
-export function startAnother(): HostProcess {
-  const other = new HostProcess({ HOME: folder });
+/** Another program on the same units; one of another user sees no lock of this one's. */
+export function startAnother(home = folder): HostProcess {
+  const other = new HostProcess({ HOME: home });
   others.push(other);
   return other;
 }

@@ -81,4 +81,18 @@ describe("a firmware write", () => {
     expect(await writer.call({ kind: "dev", id, method: "restart" })).toBe(true);
     await soon(() => expect(unitOf(host)).toMatchObject({ fpga: 495 }));
   });
+
+  test("by a program that takes no lock is found out", async () => {
+    simSet("*", "speed", 2);
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    const writer = startAnother(join(folder, "stranger"));
+    await soon(() => expect(writer.devices).toHaveLength(1));
+    expect(await writer.cap(id, "fwUpdateStart", image(495), 2)).toBe(true);
+    await soon(() => expect(host.devices[0]).toMatchObject({ updatedElsewhere: true }));
+    const restart = host.call({ kind: "dev", id, method: "restart" });
+    await expect(restart).rejects.toThrow("is being written");
+    await soon(() => expect(host.devices[0]).toMatchObject({ updating: false }));
+  });
 });

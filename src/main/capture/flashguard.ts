@@ -17,15 +17,28 @@ let library: Functions | undefined;
 /** The MACs of the units met, by id. */
 const met = new Map<number, string>();
 
+/** What the units said when they were last asked whether they are being written, by id. */
+const asked = new Map<number, { readonly at: number; readonly isWriting: boolean }>();
+
 /** The units whose flash this process writes, by id, with the MAC that their lock was taken for. */
 const writing = new Map<number, string | null>();
 
 /** Who writes the unit's flash: this process or another program; null when nobody does. */
 export function flashWriter(id: number): "here" | "elsewhere" | null {
   if (writing.has(id)) return "here";
-  // One just met is asked first: its writer may be a program that knows nothing of the lock.
-  if (!met.has(id) && library?.fwUpdateProgress(id, [0]) === RESULT.AGAIN) return "elsewhere";
-  return lock.heldElsewhere(macOf(id)) ? "elsewhere" : null;
+  return saysWriting(id) || lock.heldElsewhere(macOf(id)) ? "elsewhere" : null;
+}
+
+const ASK_MS = 500;
+
+/** The writer may know nothing of the lock: the maker's older tool, or one of another user's. */
+function saysWriting(id: number): boolean {
+  const last = asked.get(id);
+  const now = performance.now();
+  if (last && now - last.at < ASK_MS) return last.isWriting;
+  const isWriting = library?.fwUpdateProgress(id, [0]) === RESULT.AGAIN;
+  asked.set(id, { at: now, isWriting });
+  return isWriting;
 }
 
 /** The same for a unit that another program writes, without an id. */
@@ -44,6 +57,7 @@ function macOf(id: number): string | null {
 /** The unit has gone, and whatever comes under its id is met anew. */
 export function forgetUnit(id: number): void {
   met.delete(id);
+  asked.delete(id);
 }
 
 const TURN_MS = 500;

@@ -13,13 +13,15 @@ export interface DiskRun {
   ends: CaptureEnd[];
 }
 
+const LEFT = "the Kelvane was unplugged or restarted";
+
 /** The library has one code for whatever keeps a file from being written. */
 const CAUSES: ReadonlyMap<number, string> = new Map([
   [
     RESULT.CANNOT_CREATE_FILE,
     "the disk is full, or the next file could not be created - check the folder, permissions, or a file of that name",
   ],
-  [RESULT.NO_DEVICE, "the Kelvane was unplugged or restarted"],
+  [RESULT.NO_DEVICE, LEFT],
 ]);
 
 function tellEnd(entry: UnitEntry, run: DiskRun, why: string | null): void {
@@ -33,6 +35,17 @@ export function captureLost(entry: UnitEntry, why: string): true {
   entry.diskRun ??= { running: false, code: 0, ends: [] };
   tellEnd(entry, entry.diskRun, why);
   return true;
+}
+
+/** The units that left in the middle of a capture, by MAC: their logs went with them. */
+const left = new Set<string | null>();
+
+export function unitLeft({ info, diskCapture }: UnitEntry): void {
+  if (diskCapture) left.add(info.mac);
+}
+
+export function unitBack(entry: UnitEntry): void {
+  if (left.delete(entry.info.mac)) captureLost(entry, LEFT);
 }
 
 /** The engine took a start. The capture may be over before anybody asks for its status. */

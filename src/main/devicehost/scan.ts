@@ -7,6 +7,7 @@ import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
 import { describe } from "./describe.ts";
+import { unitBack, unitLeft } from "./diskrun.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { heal } from "./heal.ts";
 import { HOST_START, post } from "./host.ts";
@@ -119,6 +120,7 @@ function add(found: device.Device): void {
   const writer = capture.flashWriter(found.id);
   const entry: UnitEntry = { device: found, info: describe(found), missed: 0, writer };
   units.set(found.id, entry);
+  unitBack(entry);
   showLife(entry, started);
   heal(entry);
   showLife(entry, started);
@@ -185,6 +187,7 @@ function isGone(entry: UnitEntry, othersListed: boolean): boolean {
 /** What this process still holds of the unit would be refused to other programs. */
 function drop(entry: UnitEntry): void {
   units.delete(entry.info.id);
+  unitLeft(entry);
   capture.forgetUnit(entry.info.id);
   tunnelend.shutdown(entry).catch(() => {});
   capturelock.release(entry.info.mac);
