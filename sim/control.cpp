@@ -134,6 +134,7 @@ int32_t KelvaneSimReset(const char* name) {
   if (isFleet(name)) {
     const bool alone = aloneWithFleet();
     makeDefaultFleet();
+    fleet().ready = 1;
     if (alone) fleet().nextHandle = 0;
     return Success;
   }

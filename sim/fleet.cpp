@@ -1,5 +1,7 @@
 #include "fleet.h"
 
+#include <cstddef>
+
 #include "channel.h"
 #include "registers.h"
 #include "subjects.h"
@@ -49,23 +51,11 @@ constexpr uint8_t driverVersion[4] = {1, 13, 4, 0};
 #endif
 constexpr uint8_t firmwareVersion[4] = {0, 2, 5, 17};
 
-// Everything but the keys, which may name other units. What and where the unit is stays.
+// Everything but the keys, which may name other units.
 void setStartValues(Unit& unit, const StartValues& start) {
-  const auto presence = unit.presence;
-  const auto handle = unit.handle;
-  const bool added = unit.added;
-  char name[sizeof unit.name];
-  uint8_t mac[6];
-  std::memcpy(name, unit.name, sizeof name);
-  std::memcpy(mac, unit.mac, sizeof mac);
-
-  std::memset(static_cast<void*>(&unit), 0, sizeof unit);
-  std::memcpy(unit.name, name, sizeof name);
-  std::memcpy(unit.mac, mac, sizeof mac);
+  constexpr size_t kept = offsetof(Unit, bootedAt);
+  std::memset(reinterpret_cast<char*>(&unit) + kept, 0, sizeof unit - kept);
   std::strcpy(unit.like, start.name);
-  unit.added = added;
-  unit.presence = presence;
-  unit.handle = handle;
   unit.restart = Return::Back;
   unit.returnDelay = usualReturn;
 
@@ -149,6 +139,7 @@ void leaveAndReturn(Unit& unit, Return how, uint64_t leaveAfter, uint64_t return
 
 void makeDefaultFleet() {
   Fleet& all = fleet();
+  all.ready = 0;
   all.unitCount = 0;
   all.nextChange = UINT64_MAX;
   all.latencyMs = 0;
@@ -172,11 +163,12 @@ void makeDefaultFleet() {
 void resetUnit(Unit& unit) {
   const StartValues& start = *startValuesOf(unit);
   settleLinks();
+  unit.halfReset = true;
   setStartValues(unit, start);
   setStartKeys(unit, start);
-  if (unit.presence == Presence::Unplugged) return;
   // One that was on its way back, or in its boot loader, is found anew.
-  link(unit, unit.presence == Presence::Linked, now());
+  if (unit.presence != Presence::Unplugged) link(unit, unit.presence == Presence::Linked, now());
+  unit.halfReset = false;
 }
 
 int32_t addUnit(std::string_view name, const Unit& like) {

@@ -169,7 +169,7 @@ void mapUnits() {
   mappedEpoch = fleet.unitsEpoch;
 }
 
-// A process died while it wrote: what it may have left half done is ended.
+// A process died while it wrote: what it may have left half done is ended, a reset to its end.
 void clearAfterDeath() {
   std::fprintf(stderr,
                "kelvane-sim: a process died while it changed a unit; running generators, updates "
@@ -178,6 +178,9 @@ void clearAfterDeath() {
     generatorHalt(unitAt(i));
     firmwareHalt(unitAt(i));
     diskHalt(unitAt(i));
+  }
+  for (uint32_t i = 0; i < unitCount(); i++) {
+    if (unitAt(i).halfReset) resetUnit(unitAt(i));
   }
 }
 

@@ -70,13 +70,16 @@ struct OrderedFailure {
 };
 
 struct Unit {
+  // What and where the unit is, which stays when it is reset.
   char name[16];
-  char like[16];  // the unit of the default fleet whose start values it has
+  char like[16];       // the unit of the default fleet whose start values it has
   bool added;
-
+  bool halfReset;      // a process that died in a reset leaves it up
+  uint8_t mac[6];
   Presence presence;
   uint64_t handle;     // meaningful while linked
-  uint64_t bootedAt;   // moment of the last boot
+
+  uint64_t bootedAt;   // moment of the last boot; the first field that a reset clears
   uint64_t leavesAt;   // restarting: when it leaves the list
   uint64_t returnsAt;  // restarting: when it is back
   Return returning;
@@ -86,7 +89,6 @@ struct Unit {
   int32_t type;
   uint8_t family;
   uint16_t identifier;
-  uint8_t mac[6];
   uint8_t usb;
   uint8_t portMap[2];  // the pipe of port A and of port B
   uint64_t options;    // the capability mask as the library states it; 0: it cannot say
@@ -151,7 +153,7 @@ template <class T> void storeAs(uint8_t* bytes, T value) { std::memcpy(bytes, &v
 constexpr uint32_t fleetRoom = 32;
 
 struct Fleet {
-  uint32_t ready;        // the default fleet was made
+  uint32_t ready;        // the default fleet was made, as a whole
   uint32_t writing;      // raised while the state may be half written
   uint64_t bootMark;     // tells one run of the host from the next
   int64_t clockAnchor;   // ns from the host's monotonic clock to 1970
