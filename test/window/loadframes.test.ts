@@ -128,3 +128,15 @@ it("what keeps a file from being read or written is told", async () => {
   await w.page.waitForFunction(() => !document.querySelector(".subtitle.bad")?.textContent);
   expect(await sizes()).toBe("60");
 });
+
+it("a list that was put together for a unit that is gone by then is no silent loss", async () => {
+  await open({ pktgenOpenCapture: () => capture(frame(100)) }, 60);
+  await click("Load capture file…");
+  await click("Add as many as fit");
+  await w.push("onDevices", listing());
+  await w.push("onDevices", listing(generator)); // back, with a page of its own
+  await click("OK");
+  await w.page.waitForSelector("::-p-text(the unit was unplugged meanwhile)", { visible: true });
+  expect(w.calls.map(({ method }) => method)).not.toContain("pktgenLoad");
+  expect(JSON.parse(await w.page.evaluate((key) => localStorage[key], KEY)).frames).toHaveLength(1);
+});

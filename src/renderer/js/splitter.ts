@@ -85,6 +85,7 @@ export function createSplitter(options: SplitterOptions): Splitter {
     const want =
       contentHeight && !before.isFolded() ? Math.max(min, Math.ceil(contentHeight())) : null;
     before.style.maxHeight = want === null ? "" : `${want}px`;
+    before.style.setProperty("--fit", before.style.maxHeight); // for styles that keep some of it
     if (isOff()) {
       after.style.flex = ""; // the room of the folded one goes back to the column
       after.style.height = "";

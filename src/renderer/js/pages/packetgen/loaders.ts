@@ -2,6 +2,7 @@
 
 import type { FrameSet, ImportedFrames } from "../../../../core/shared/bridge.ts";
 import { t } from "../../i18n.ts";
+import { notice, unitName } from "../../ui.ts";
 import { changesFromConfig, configOf } from "./configfile.ts";
 import { pickFrames } from "./framepicker.ts";
 import { pacedFrames } from "./gaps.ts";
@@ -44,10 +45,17 @@ function spaced(
 
 export function createLoaders({ context, state, load }: PacketGen): Loaders {
   const id = context.deviceId();
+  const unit = context.device();
   const say = (text: string, values = {}) => state.change({ message: t(text, values) });
 
   /** The new list goes into the unit while the user already works on it. */
   function replace(changes: Changes): void {
+    if (unit && context.device() !== unit) {
+      // nobody sees this page any more, even if the unit is back by now
+      const why = t("the unit was unplugged meanwhile, and keeps its old list");
+      void notice("LOAD FRAMES", `${unitName(unit)}: ${why}`);
+      return;
+    }
     state.change({ ...NO_SELECTION, ...changes });
     void load();
   }
