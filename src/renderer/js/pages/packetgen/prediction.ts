@@ -8,7 +8,7 @@ import { heldSeconds, type Lap, lapOf, wordsAt } from "../../genplan/lap.ts";
 import { everySecond } from "../../genplan/loop.ts";
 import { runningMeans } from "../../genplan/windows.ts";
 import type { PortIndex } from "../../ui.ts";
-import { outgoing, outPorts } from "./outgoing.ts";
+import { isOnSecond, outgoing, outPorts } from "./outgoing.ts";
 import { profileOf } from "./profile.ts";
 import type { PacketGenState } from "./records.ts";
 
@@ -31,10 +31,33 @@ export function predict(now: PacketGenState): readonly Prediction[] {
   return outPorts(now).flatMap((port) => {
     const lap = lapOf(frames, port);
     if (!lap) return [];
-    const rates = profile ? shapedRates(lap, profile) : ownRates(frames, port);
-    const gap = gapRange(frames, port, profile);
-    return [{ port, lineBps: lap.lineBps, ...rates, gap }];
+    const { share, fps } = profile ? shapedRates(lap, profile) : ownRates(frames, port);
+    const run = isOnSecond(now) ? runOf(now, frames, port) : null;
+    return {
+      port,
+      lineBps: lap.lineBps,
+      share: run ? atMost(share, run.share) : share,
+      fps: run ? atMost(fps, run.fps) : fps,
+      gap: gapRange(frames, port, profile),
+    };
   });
+}
+
+const atMost = ([least, most]: Range, limit: number): Range => [
+  Math.min(least, limit),
+  Math.min(most, limit),
+];
+
+/** All that the port sends in a second which starts one run, however quickly it does. */
+function runOf({ count }: PacketGenState, frames: readonly SentFrame[], port: PortIndex) {
+  const length = count || frames.length;
+  const times = (place: number) => Math.max(0, Math.ceil((length - place) / frames.length));
+  const total = (amount: (frame: SentFrame) => number) =>
+    frames.reduce(
+      (all, frame, place) => (frame.port === port ? all + times(place) * amount(frame) : all),
+      0,
+    );
+  return { share: 100 * total(busySeconds), fps: total(() => 1) };
 }
 
 const rangeOf = (series: readonly number[]): Range => [Math.min(...series), Math.max(...series)];
