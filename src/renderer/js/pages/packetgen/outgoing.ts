@@ -12,6 +12,10 @@ export const outPorts = ({ route }: Pick<PacketGenState, "route">): readonly Por
 export const isOnSecond = ({ ppsShown, pps }: Pick<PacketGenState, "ppsShown" | "pps">): boolean =>
   ppsShown && pps !== "off";
 
+/** The frames of the run that each second starts; null where the list goes on without an end. */
+export const runLength = (now: PacketGenState): number | null =>
+  isOnSecond(now) ? now.count || sendable(now.frames).length : null;
+
 type Sent = Pick<PacketGenState, "frames" | "route" | "speedCur" | "gap">;
 
 export const outgoing = (now: Sent): readonly SentFrame[] =>

@@ -6,9 +6,10 @@ import type { GeneratorProfile } from "../../../../core/shared/unitrecords.ts";
 import type { SentFrame } from "../../genplan/config.ts";
 import { heldSeconds, type Lap, lapOf, wordsAt } from "../../genplan/lap.ts";
 import { everySecond } from "../../genplan/loop.ts";
+import { runOf } from "../../genplan/run.ts";
 import { runningMeans } from "../../genplan/windows.ts";
 import type { PortIndex } from "../../ui.ts";
-import { isOnSecond, outgoing, outPorts } from "./outgoing.ts";
+import { outgoing, outPorts, runLength } from "./outgoing.ts";
 import { profileOf } from "./profile.ts";
 import type { PacketGenState } from "./records.ts";
 
@@ -28,11 +29,12 @@ export interface Prediction {
 export function predict(now: PacketGenState): readonly Prediction[] {
   const frames = outgoing(now);
   const profile = now.shaping.mode === "off" ? null : profileOf(now);
+  const length = runLength(now);
   return outPorts(now).flatMap((port) => {
     const lap = lapOf(frames, port);
     if (!lap) return [];
     const { share, fps } = profile ? shapedRates(lap, profile) : ownRates(frames, port);
-    const run = isOnSecond(now) ? runOf(now, frames, port) : null;
+    const run = length === null ? null : runOf(frames, port, length);
     return {
       port,
       lineBps: lap.lineBps,
@@ -47,18 +49,6 @@ const atMost = ([least, most]: Range, limit: number): Range => [
   Math.min(least, limit),
   Math.min(most, limit),
 ];
-
-/** All that the port sends in a second which starts one run, however quickly it does. */
-function runOf({ count }: PacketGenState, frames: readonly SentFrame[], port: PortIndex) {
-  const length = count || frames.length;
-  const times = (place: number) => Math.max(0, Math.ceil((length - place) / frames.length));
-  const total = (amount: (frame: SentFrame) => number) =>
-    frames.reduce(
-      (all, frame, place) => (frame.port === port ? all + times(place) * amount(frame) : all),
-      0,
-    );
-  return { share: 100 * total(busySeconds), fps: total(() => 1) };
-}
 
 const rangeOf = (series: readonly number[]): Range => [Math.min(...series), Math.max(...series)];
 
