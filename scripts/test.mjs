@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { ensureBrowser } from "./lib/browser.mjs";
 import { bundle } from "./lib/bundle.mjs";
 import { buildSimulatedUnits } from "./lib/library.mjs";
-import { ensureModules, ROOT, run } from "./lib/prepare.mjs";
+import { ensureModules, fail, ROOT, run } from "./lib/prepare.mjs";
 import { ensureSystem } from "./lib/system.mjs";
 
 const tool = (name) => join(ROOT, "node_modules/.bin", name);
@@ -16,6 +16,10 @@ ensureSystem("compiler", "tshark", "pdf", "chineseFont");
 ensureModules();
 for (const project of PROJECTS) run(tool("tsc"), ["-p", project]);
 run(tool("biome"), ["check", "--error-on-warnings"]);
+// only now: it stands on the packages that are just made sure of
+const { textFaults } = await import("./lib/texts.mjs");
+const faults = textFaults();
+if (faults.length > 0) fail(faults.join("\n"));
 await bundle();
 await ensureBrowser();
 buildSimulatedUnits();

@@ -3,9 +3,9 @@
  * as it does in the application: bundled, under the page's own content policy.
  */
 
-import { readFile } from "node:fs/promises";
+import { appendFile, readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
-import { build } from "esbuild";
+import { build, type Plugin } from "esbuild";
 import puppeteer, {
   type Browser,
   type HTTPRequest,
@@ -23,6 +23,23 @@ import { findBrowser } from "../../src/shell/browser.ts";
 
 const ORIGIN = "http://window.test";
 const RENDERER = join(appRoot(), "src/renderer");
+
+/** A file that gets every text that the window looks up, one JSON text a line. */
+const ASKED_FILE = process.env.KELVANE_ASKED_TEXTS;
+
+const recordLookups: Plugin = {
+  name: "record-lookups",
+  setup(build) {
+    build.onLoad({ filter: /[\\/]js[\\/]i18n\.ts$/ }, async ({ path }) => {
+      const code = await readFile(path, "utf8");
+      const contents = code.replace(
+        /(export function t\(.*\{\n)/,
+        "$1 globalThis.textAsked(text);",
+      );
+      return { contents, loader: "ts" };
+    });
+  },
+};
 
 /** What the bridge's methods answer; one that is not given answers null, where it may. */
 export type Answers = { [Name in keyof BridgeMethods]?: MaybeLater<BridgeMethods[Name]> };
@@ -74,6 +91,7 @@ async function bundle(code: string | undefined): Promise<string> {
     sourcemap: "inline",
     write: false,
     logLevel: "silent",
+    plugins: ASKED_FILE ? [recordLookups] : [],
   });
   return outputFiles[0]?.text ?? "";
 }
@@ -155,6 +173,14 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
     const answer = answers[method] as ((...args: never[]) => unknown) | undefined;
     return (await answer?.(...args)) ?? null;
   });
+  if (ASKED_FILE) {
+    const asked = new Set<string>();
+    await page.exposeFunction("textAsked", (text: string) => {
+      if (asked.has(text)) return;
+      asked.add(text);
+      return appendFile(ASKED_FILE, `${JSON.stringify(text)}\n`);
+    });
+  }
   const values = {
     appVersion: "1.0",
     osLocale: "en-US",

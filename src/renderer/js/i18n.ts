@@ -5,13 +5,13 @@
 
 import { readStored, writeStored } from "./storage.ts";
 
-type Dictionary = ReadonlyMap<string, string>;
+type Dictionary = Readonly<Record<string, string>>;
 
-type Language = readonly [code: string, label: string, texts: Dictionary | null];
+type Language = readonly [code: string, label: string, texts: Dictionary];
 
-const ENGLISH: Language = ["en", "English", null];
+const ENGLISH: Language = ["en", "English", {}];
 
-/** In the order of the language list. */
+/** In the order of the language list. A table joins when it is complete, and has to stay so. */
 const LANGUAGES: readonly Language[] = [ENGLISH];
 
 export const LANGS = LANGUAGES.map(([code, label]) => [code, label] as const);
@@ -22,13 +22,14 @@ const language = (code: string | null): Language =>
   LANGUAGES.find((entry) => entry[0] === code) ?? ENGLISH;
 
 let current = language(readStored(LANG_KEY));
+let texts = new Map(Object.entries(current[2]));
 const listeners: (() => void)[] = [];
 
 export type Values = Readonly<Record<string, unknown>>;
 
 /** The text in the window's language, its `{name}` placeholders filled from the values. */
 export function t(text: string, values?: Values): string {
-  const found = current[2]?.get(text) ?? text;
+  const found = texts.get(text) ?? text;
   if (!values) return found;
   return found.replace(/\{([A-Za-z][A-Za-z0-9_]*)\}/g, (placeholder, name: string) =>
     Object.hasOwn(values, name) ? String(values[name]) : placeholder,
@@ -41,6 +42,7 @@ export function getLang(): string {
 
 export function setLang(code: string): void {
   current = language(code);
+  texts = new Map(Object.entries(current[2]));
   writeStored(LANG_KEY, getLang());
   for (const listener of listeners) listener();
 }

@@ -7,7 +7,6 @@ import type { SentFrame, TrafficPlanConfig } from "./config.ts";
 import { type JitterEffect, jitterEffect, jitteredWindows, newDraws } from "./jitter.ts";
 import { average, heldSeconds, type Lap, lapOf } from "./lap.ts";
 import { everySecond, loopOf, loopSeconds } from "./loop.ts";
-import { runOf, withIdle } from "./run.ts";
 import { runningMeans, timeInBands, windowsOf } from "./windows.ts";
 
 export interface PlanFigures {
@@ -28,11 +27,10 @@ export interface PlanFigures {
 
 /** Null where nothing is sent. */
 export function planFigures(config: TrafficPlanConfig, window: number): PlanFigures | null {
-  const { frames, port, profile, run } = config;
+  const { frames, port, profile } = config;
   const lap = lapOf(frames, port);
   if (!lap) return null;
-  const figures = profile ? shaped(lap, profile, window) : looped(lap, config, window);
-  return run === null ? figures : withIdle(figures, runOf(frames, port, run), window);
+  return profile ? shaped(lap, profile, window) : looped(lap, config, window);
 }
 
 /** As many tell how the jitter spreads the loads. */

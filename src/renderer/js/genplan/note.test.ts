@@ -12,7 +12,6 @@ const note = (more: Partial<TrafficPlanConfig>) => {
     frames: [frame()],
     port: 0,
     profile: null,
-    run: null,
     captureDeltas: false,
     ...more,
   } as const;
