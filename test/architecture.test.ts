@@ -141,7 +141,7 @@ it("no page takes anything from another page", () => {
   const wrong = programs("src/renderer/js/pages").flatMap((file) =>
     importsOf(file)
       .filter((path) => path.startsWith(pages))
-      .filter((path) => ![pageOf(file), "unbuilt"].includes(pageOf(path)))
+      .filter((path) => pageOf(path) !== pageOf(file))
       .map((path) => `${file} imports ${path}`),
   );
   expect(wrong).toEqual([]);
