@@ -1,6 +1,6 @@
 /** What the window saves, and the folders and files it opens on the desktop. */
 
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
@@ -9,6 +9,7 @@ import { messageOf } from "../../core/shared/failure.ts";
 import type { Event } from "../../core/shared/reading.ts";
 import { typedPath } from "../../shell/typedpath.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
+import { saveFile } from "./savefile.ts";
 
 const SOURCE_WIDTH = 8;
 
@@ -46,7 +47,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
       filters: [{ name: "Text", extensions: ["txt"] }],
     });
     if (!path) return false;
-    writeFileSync(path, text);
+    await saveFile(path, text);
     return true;
   }
 

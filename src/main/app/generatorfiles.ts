@@ -1,12 +1,12 @@
 /** Frames for the generator: from ready-made sets, capture files, Wireshark and saved lists. */
 
-import { readFile, realpath, rm, stat } from "node:fs/promises";
+import { readFile, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ImportedFrames, Refused } from "../../core/shared/bridge.ts";
-import { fileReason, messageOf } from "../../core/shared/failure.ts";
-import { replaceFile } from "../../core/tempfiles.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import * as pktgen from "../pktgen.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
+import { saveFile } from "./savefile.ts";
 
 const MAX_CAPTURE_BYTES = 256 * 1024 * 1024;
 
@@ -78,13 +78,11 @@ export function generatorHandlers({ shell, host, takeImport, isHandoff }: AppCon
         data: Buffer.from(frame.data, "base64"),
         tsNs: BigInt(frame.tsNs || 0),
       }));
-      // Captures fill disks: the list that was there stays until the new one is whole.
-      const file = await realpath(path).catch(() => path);
       try {
-        replaceFile(file, pktgen.configWrite({ ...config, frames }));
+        await saveFile(path, pktgen.configWrite({ ...config, frames }));
         return true;
       } catch (failure) {
-        return { error: fileReason(failure) };
+        return { error: messageOf(failure) };
       }
     },
 

@@ -1,7 +1,6 @@
 /** Writes a report as one file: a page that needs nothing else, or the same page on paper. */
 
 import { readFileSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import type { ReportDocument } from "../../core/shared/bridge.ts";
@@ -9,6 +8,7 @@ import { messageOf } from "../../core/shared/failure.ts";
 import { escapeMarkup } from "../../core/shared/markup.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 import { REPORT_CSS } from "./reportcss.ts";
+import { saveFile } from "./savefile.ts";
 
 const WORDMARK = "src/renderer/assets/ostevar-full.png";
 
@@ -27,13 +27,13 @@ export function reportHandlers({ shell }: AppContext) {
       if (!path) return false;
       const page = reportPage(doc);
       if (asHtml) {
-        await writeFile(path, page);
+        await saveFile(path, page);
         return path;
       }
       // Whoever names the file may look at what was printed.
-      if (dest) await writeFile(`${dest}.html`, page);
+      if (dest) await saveFile(`${dest}.html`, page);
       try {
-        await writeFile(path, await shell.printPdf(page, pageFurniture(doc.title)));
+        await saveFile(path, await shell.printPdf(page, pageFurniture(doc.title)));
         return path;
       } catch (error) {
         console.error("report: PDF failed", messageOf(error));
