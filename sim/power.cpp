@@ -9,6 +9,7 @@ namespace {
 
 constexpr double usual[monitorCount] = {0.970, 1.800, 0.970, 48.0};
 constexpr double noise[monitorCount] = {0.003, 0.003, 0.003, 0.4};
+constexpr int core = 0;
 constexpr int temperature = 3;
 
 // The same for everybody who asks within a tenth of a second.
@@ -16,15 +17,18 @@ double disturbance(const Unit& unit, int monitor) {
   return noiseOf(now() / (100 * millisecond) * 1024 + unit.mac[5] * 4u + uint64_t(monitor));
 }
 
-// Whether the generator has put at least `mbps` on the wires within the last seconds.
-bool wasLoaded(Unit& unit, double mbps) {
-  constexpr uint64_t window = 250 * millisecond;
-  constexpr uint64_t windows = 13;
+constexpr uint64_t window = 250 * millisecond;
+// Nobody waits longer for what a load did.
+constexpr uint64_t windows = 240;
+
+// Whether the generator has put at least `mbps` on the wires at some time since then.
+bool wasLoaded(Unit& unit, double mbps, uint64_t since) {
   const uint64_t moment = now();
+  const uint64_t earliest = std::max(since, moment - windows * window);
   // Always the same windows, so that what one of them held is not split by a later look.
-  for (uint64_t back = 0; back < windows; ++back) {
-    const uint64_t from = (moment / window - back) * window;
-    const uint64_t to = std::min(from + window, moment);
+  for (uint64_t start = earliest / window * window; start < moment; start += window) {
+    const uint64_t from = std::max(start, earliest);
+    const uint64_t to = std::min(start + window, moment);
     uint64_t bytes = 0;
     for (int port = 0; port < 2; ++port) {
       Span spans[linkHistory];
@@ -38,12 +42,21 @@ bool wasLoaded(Unit& unit, double mbps) {
   return false;
 }
 
+bool sagsSince(Unit& unit, uint64_t since) {
+  return unit.power.sagMbps > 0 && wasLoaded(unit, unit.power.sagMbps, since);
+}
+
 double measure(Unit& unit, int monitor) {
   const PowerState& power = unit.power;
-  if (monitor == 0 && power.sagMbps > 0 && wasLoaded(unit, power.sagMbps)) return power.sagVolts;
+  if (monitor == core && sagsSince(unit, (now() / window - 1) * window)) return power.sagVolts;
   const bool fixed = monitor == temperature ? power.temperatureSet : power.railsSet;
   if (fixed) return power.fixedValues[monitor];
   return usual[monitor] + noise[monitor] * disturbance(unit, monitor);
+}
+
+void forgetExtremes(PowerState& power) {
+  power.extremesKnown = false;
+  power.watchedUntil = now();
 }
 
 // The converter's code for a value.
@@ -80,7 +93,7 @@ KelvaneApiPoeValues poeValues(const KelvaneApiPoeCalibrationData& calibration) {
 
 void powerReset(Unit& unit) { unit.power.poe = uncalibrated(); }
 
-void powerBoot(Unit& unit) { unit.power.extremesKnown = false; }
+void powerBoot(Unit& unit) { forgetExtremes(unit.power); }
 
 int32_t powerSet(Unit& unit, const Key& key, std::string_view value) {
   PowerState& power = unit.power;
@@ -134,12 +147,14 @@ int32_t KelvaneAPIPowerMonitorGet(uintptr_t handle, KelvaneApiPowerMonitor* out)
     PowerState& power = unit.power;
     double triples[3 * monitorCount];
     *out = {};
+    const bool sagged = sagsSince(unit, power.watchedUntil);
     for (int monitor = 0; monitor < monitorCount; ++monitor) {
       const double value = measure(unit, monitor);
       double& lowest = power.lowest[monitor];
       double& highest = power.highest[monitor];
       lowest = power.extremesKnown ? std::min(lowest, value) : value;
       highest = power.extremesKnown ? std::max(highest, value) : value;
+      if (monitor == core && sagged) lowest = std::min(lowest, power.sagVolts);
       double* triple = triples + 3 * monitor;
       triple[0] = value;
       triple[1] = lowest;
@@ -149,6 +164,7 @@ int32_t KelvaneAPIPowerMonitorGet(uintptr_t handle, KelvaneApiPowerMonitor* out)
       }
     }
     power.extremesKnown = true;
+    power.watchedUntil = now();
     std::memcpy(out, triples, sizeof triples);
     return Success;
   });
@@ -156,7 +172,7 @@ int32_t KelvaneAPIPowerMonitorGet(uintptr_t handle, KelvaneApiPowerMonitor* out)
 
 int32_t KelvaneAPIPowerMonitorClear(uintptr_t handle) {
   return withUnit({handle, Call::PowerMonitorClear}, [](Unit& unit) -> int32_t {
-    unit.power.extremesKnown = false;
+    forgetExtremes(unit.power);
     return Success;
   });
 }

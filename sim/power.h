@@ -11,6 +11,7 @@ struct PowerState {
   double sagVolts;                // VCCINT under the generator's load
   double sagMbps;                 // 0: it never sags
   bool extremesKnown;
+  uint64_t watchedUntil;          // the extremes hold what was until then
   double lowest[monitorCount], highest[monitorCount];
   KelvaneApiPoeCalibrationData poe;
 };

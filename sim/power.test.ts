@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
 import { until } from "../test/until.ts";
@@ -37,7 +38,12 @@ test("the core rail sags under the generator's load", async () => {
   expect(capture.powerMonitor(gen)?.vccint).toBe(0.97);
   expect(capture.pktgenStart(gen, 1, 0)).toBe(true);
   await until(() => capture.powerMonitor(gen)?.vccint === 0.88);
+  capture.powerClear(gen);
+  await sleep(1000);
   capture.pktgenStop(gen);
-  expect(capture.powerMonitor(gen)?.vccint).toBe(0.88);
-  await until(() => capture.powerMonitor(gen)?.vccint === 0.97);
+  await sleep(1000);
+  // Nobody looked while it sagged.
+  expect(capture.powerMonitor(gen)).toMatchObject({ vccint: 0.97, vccintMin: 0.88 });
+  capture.powerClear(gen);
+  expect(capture.powerMonitor(gen)?.vccintMin).toBe(0.97);
 });

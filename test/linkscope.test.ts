@@ -134,6 +134,19 @@ describe.each([
     expect(own).toBe(0);
   });
 
+  it("goes on while a change of language builds the page anew, whose Stop ends it", async () => {
+    const { page } = manager;
+    await click("Deep scan");
+    await until(isSweeping);
+    const old = await page.$(".linkscope");
+    await page.$eval("select:has([value=en])", (list) => list.dispatchEvent(new Event("change")));
+    expect(await old?.evaluate((root) => root.isConnected)).toBe(false);
+    expect(await isSweeping()).toBe(true);
+    await click("Stop");
+    expect(await status()).toBe("");
+    expect(await text(".scope-progress .result")).toBe("");
+  });
+
   it("a device host that dies ends the scan, and a later one goes well", async () => {
     await click("Deep scan");
     await until(isSweeping);

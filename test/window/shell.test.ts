@@ -83,6 +83,19 @@ it("takes another address under an id for another unit, and one just read for th
   expect([await activePage(), await text(".chip.state")]).toEqual(["Capture", "Error"]);
 });
 
+it("blames no unit for a capture that was stopped before it was unplugged", async () => {
+  await open({ answers: { captureStop: () => true } });
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.click(tabOf(0));
+  const running = reading(0, { capture: { running: true } as never });
+  await w.push("onSample", running);
+  await w.page.click(".capture-button");
+  await w.page.waitForSelector(".capture-button::-p-text(Start Capture)");
+  await w.push("onSample", running); // was on its way
+  await w.push("onDevices", listing());
+  expect([await activeTab(), await text(".home-news")]).toEqual(["Home", ""]);
+});
+
 it("counts a click that a refresh falls into, keeps the focus and moves nothing", async () => {
   await open();
   await w.push("onDevices", listing(unit(0), unit(1)));

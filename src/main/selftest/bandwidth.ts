@@ -21,6 +21,7 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
   if (!(await atSpeed(test, r, test.topSpeed))) return;
   const { lineMbps } = test.topSpeed;
   const floor = Math.min(FLOOR, Math.round(lineMbps / 4));
+  watchCore(test, r);
   const rungs: Rung[] = [];
   let clean = 0;
   let firstBad = 0;
@@ -65,7 +66,7 @@ interface Rung {
   /** Mb/s of capture stream. */
   readonly stream: number;
   readonly crc: number;
-  /** The core supply when it was too low; null when it held. */
+  /** What the core supply fell to when that was too low; null when it held. */
   readonly sagged: number | null;
 }
 
@@ -81,6 +82,17 @@ const RUNG_SECONDS = 3;
 const MIN_CYCLES = 200;
 /** Volts. */
 const MIN_CORE = 0.9;
+
+/** The unit keeps the lowest value itself: when it can be asked, the load has long ended. */
+const lowestCore = ({ dev }: SelfTest): number => device.xadc(dev)?.vccintMin ?? MIN_CORE;
+
+/** An earlier fall would pass for one of this climb. The report keeps it. */
+function watchCore(test: SelfTest, r: TestRun): void {
+  const before = lowestCore(test);
+  if (before >= MIN_CORE) return;
+  r.note("lowest VCCINT before", `${before.toFixed(3)} V`);
+  if (!device.xadcClear(test.dev)) throw new Error("the supply monitor did not start anew");
+}
 
 async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
   const unrecorded = new TestRun();
@@ -102,7 +114,7 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
     startSending(test, requested, divisor);
     await drain(test, check, { maxMs: 40_000, quietReads: 60, askEvery: 20 });
   });
-  const core = device.xadc(test.dev)?.vccint ?? MIN_CORE;
+  const core = lowestCore(test);
   const { a, b } = counted(before, answered(await settledCounters(test)));
   const { packets, bytes, tsSpanNs } = check.result();
   return {

@@ -77,6 +77,7 @@ async function turn(unit: DeviceRecord, to: boolean, ask: () => Promise<boolean>
     unit.running = to;
     unit.elsewhere = false;
     if (to) unended.add(unit);
+    else unended.delete(unit);
   } finally {
     if (mine.answered === null && turns.get(unit) === mine) turns.delete(unit);
   }
@@ -88,14 +89,14 @@ export function learnCapture(unit: DeviceRecord, reading: Reading): void {
   for (const { failure } of captureEnds) if (failure) failures.set(unitKey(unit), failure);
   if (capture === undefined && captureState === undefined) return;
   const mine = !!capture?.running;
-  if (mine) unended.add(unit);
-  else if (capture) unended.delete(unit);
   const turn = turns.get(unit);
   if (turn?.answered) {
     const older = mine !== turn.to && at < turn.answered;
     if (older && isTurning(unit)) return;
     turns.delete(unit);
   }
+  if (mine) unended.add(unit);
+  else if (capture) unended.delete(unit);
   unit.elsewhere = !mine && captureState?.kind === "memory" && !captureState.orphan;
   unit.running = mine || unit.elsewhere;
   if (unit.running) failures.delete(unitKey(unit));

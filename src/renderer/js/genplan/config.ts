@@ -20,6 +20,8 @@ export interface TrafficPlanConfig {
   readonly port: PortIndex;
   /** As the unit is given it; null for none. */
   readonly profile: GeneratorProfile | null;
+  /** How many frames each second starts a run of; null where the list goes on without an end. */
+  readonly run: number | null;
   /** The gaps are those of a capture. */
   readonly captureDeltas: boolean;
 }

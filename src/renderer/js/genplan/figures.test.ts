@@ -11,7 +11,7 @@ import { BANDS } from "./windows.ts";
 
 const plan = (more: Partial<TrafficPlanConfig>, window = 0.001) => {
   const figures = planFigures(
-    { frames: [frame()], port: 0, profile: null, captureDeltas: false, ...more },
+    { frames: [frame()], port: 0, profile: null, run: null, captureDeltas: false, ...more },
     window,
   );
   if (!figures) throw new Error("nothing is sent");
@@ -102,7 +102,10 @@ it("counts the frames of its own port alone, and at 1 Gb/s their longer time", (
   const both = [frame({ gap }), frame({ gap, port: 1 })];
   expect(plan({ frames: both }).share).toBeCloseTo(8400 / 176);
   expect(
-    planFigures({ frames: both.slice(0, 1), port: 1, profile: null, captureDeltas: false }, 1),
+    planFigures(
+      { frames: both.slice(0, 1), port: 1, profile: null, run: null, captureDeltas: false },
+      1,
+    ),
   ).toBe(null);
 
   const slow = plan({ frames: [frame({ oneGig: true })] });
@@ -121,4 +124,14 @@ it("counts the frames of its own port alone, and at 1 Gb/s their longer time", (
 it("no band is left out, though frames fill a little more than their time", () => {
   const { share, bands } = plan({ frames: [frame({ wire: 79 })] });
   expect([share, bands]).toEqual([100, [100, ...BANDS.slice(1).map(() => 0)]]);
+});
+
+it("between runs on the second the link is idle", () => {
+  // each lap of the list lasts 70.4 ns: a million of them are no tenth of a second
+  const run = 1_000_000;
+  const { load, bands, share, fps } = plan({ run });
+  expect([...rounded([load[0]?.v ?? 0, share, fps])]).toEqual([6.72, 6.72, run]);
+  expect(rounded(bands)).toEqual([7.04, 0, 0, 0, 0, 92.96]);
+  expect(plan({ run }, 1).bands).toEqual([0, 0, 0, 0, 100, 0]);
+  expect(plan({ run: 1e9 })).toEqual(plan({}));
 });

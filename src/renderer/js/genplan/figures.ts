@@ -7,6 +7,7 @@ import type { SentFrame, TrafficPlanConfig } from "./config.ts";
 import { type JitterEffect, jitterEffect, jitteredWindows, newDraws } from "./jitter.ts";
 import { average, heldSeconds, type Lap, lapOf } from "./lap.ts";
 import { everySecond, loopOf, loopSeconds } from "./loop.ts";
+import { runOf, withIdle } from "./run.ts";
 import { runningMeans, timeInBands, windowsOf } from "./windows.ts";
 
 export interface PlanFigures {
@@ -27,10 +28,11 @@ export interface PlanFigures {
 
 /** Null where nothing is sent. */
 export function planFigures(config: TrafficPlanConfig, window: number): PlanFigures | null {
-  const { frames, port, profile } = config;
+  const { frames, port, profile, run } = config;
   const lap = lapOf(frames, port);
   if (!lap) return null;
-  return profile ? shaped(lap, profile, window) : looped(lap, config, window);
+  const figures = profile ? shaped(lap, profile, window) : looped(lap, config, window);
+  return run === null ? figures : withIdle(figures, runOf(frames, port, run), window);
 }
 
 /** As many tell how the jitter spreads the loads. */

@@ -12,6 +12,7 @@ const note = (more: Partial<TrafficPlanConfig>) => {
     frames: [frame()],
     port: 0,
     profile: null,
+    run: null,
     captureDeltas: false,
     ...more,
   } as const;

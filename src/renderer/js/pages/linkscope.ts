@@ -31,9 +31,7 @@ const HELP =
   "Link Scope qualifies each optical link from the inside: the receiver measures the signal it gets, and the measurements are extrapolated to the error rate the link would show over hours of traffic. Quick scan gives the picture and the margins in a few seconds. Deep scan measures longer and gives the error rate, the jitter and its likely cause.";
 
 export function createLinkScope(context: PageContext): Page {
-  const unit = context.device();
-  if (!unit) throw new Error("only listed units have pages");
-  const scope = scopeOf(unit);
+  const scope = scopeOf(context);
   const signal: PageSignal = { busy: false, alert: false, good: false };
   const cards = [createPortCard(scope.ports[0]), createPortCard(scope.ports[1])] as const;
   const cardOf = ({ index }: ScopePort) => cards[index];

@@ -78,7 +78,7 @@ async function sweep(
 const GRID = Array.from({ length: ROWS }, (_, row) => VMAX - (row * 2 * VMAX) / (ROWS - 1));
 
 async function scanByHand(scope: Scope, port: ScopePort, scan: Scan): Promise<void> {
-  const calls = createUnitCalls(scope.unit.id);
+  const calls = createUnitCalls(scope.id);
   await arm(scope, port, calls);
   for (const [place, word] of DATA_MASK.entries()) {
     await calls.drp(port.index, ES.QUAL_MASK + place, EVERY_BIT);

@@ -30,7 +30,7 @@ export function isCopper(module: Pick<SfpModule, "present" | "raw"> | null): boo
 
 /** Asks the modules, and the unit for its receive errors. `onPower` follows each port's answer. */
 export function createModulePoll(scope: Scope, onPower: (port: ScopePort) => void) {
-  const { id } = scope.unit;
+  const { id } = scope;
   let polls = 0;
 
   async function readIdentities(): Promise<void> {

@@ -93,7 +93,7 @@ let scopes: Scope[];
 
 function open(fpga: number): Scope {
   const unit = { id: 7, mac: "02:00", fpga, portMap: [0, 1] } as unknown as DeviceRecord;
-  const scope = scopeOf(unit);
+  const scope = scopeOf({ deviceId: () => 7, device: () => unit });
   scopes.push(scope);
   return scope;
 }

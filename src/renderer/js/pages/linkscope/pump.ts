@@ -62,7 +62,7 @@ export async function startPump(scope: Scope): Promise<void> {
 export async function healUnit(scope: Scope): Promise<void> {
   if (scope.pumping) return;
   scope.pumping = true;
-  const { setBits } = createUnitCalls(scope.unit.id);
+  const { setBits } = createUnitCalls(scope.id);
   await regardless(setBits(ENABLES, SILENCED, 0, "mask restore"));
   if (fpgaOf(scope) >= FPGA.EQUALISERS) {
     await regardless(setBits(RECEIVERS, EQUALISERS_HELD, 0, "eq release"));
@@ -79,7 +79,7 @@ interface Pump {
 }
 
 async function serveAll(scope: Scope): Promise<void> {
-  const calls = createUnitCalls(scope.unit.id);
+  const calls = createUnitCalls(scope.id);
   const restores: Restore[] = [];
   try {
     const stream = createStream(scope, calls, restores, traceFrame);

@@ -5,7 +5,7 @@
 
 import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
 import type { Values } from "../../i18n.ts";
-import type { DeviceRecord } from "../../types.ts";
+import type { DeviceRecord, PageContext } from "../../types.ts";
 import type { PortIndex } from "../../ui.ts";
 import { createReadings, type Readings } from "./readings.ts";
 import type { DeepPoint, Eye, PortFindings } from "./records.ts";
@@ -104,7 +104,9 @@ export interface ScopeView {
 }
 
 export interface Scope {
-  readonly unit: DeviceRecord;
+  readonly id: number;
+  /** What is known of the unit now: an update gives it another bitstream. Null while it is gone. */
+  readonly unit: () => DeviceRecord | null;
   readonly ports: Readonly<PerPort<ScopePort>>;
   readonly readings: Readings;
   /** Another program captures, or this one to disk, as far as the last reading tells. */
@@ -124,10 +126,10 @@ const NOBODY: ScopeView = {
   isShown: () => false,
 };
 
-const createPort = ({ mac, id }: DeviceRecord, index: PortIndex): ScopePort => ({
+const createPort = (unitName: string, index: PortIndex): ScopePort => ({
   index,
   letter: index === 0 ? "A" : "B",
-  link: `${mac ?? id}.${index}`,
+  link: `${unitName}.${index}`,
   linkUp: null,
   linkDownN: 0,
   oneGig: null,
@@ -151,23 +153,27 @@ const createPort = ({ mac, id }: DeviceRecord, index: PortIndex): ScopePort => (
 /** The record of a unit is the same for as long as it is listed. */
 const scopes = new WeakMap<DeviceRecord, Scope>();
 
-export function scopeOf(unit: DeviceRecord): Scope {
-  const known = scopes.get(unit);
+export function scopeOf(context: Pick<PageContext, "deviceId" | "device">): Scope {
+  const unit = context.device();
+  const known = unit && scopes.get(unit);
   if (known) return known;
+  const id = context.deviceId();
+  const name = unit?.mac ?? String(id);
   const scope: Scope = {
-    unit,
-    ports: [createPort(unit, 0), createPort(unit, 1)],
+    id,
+    unit: context.device,
+    ports: [createPort(name, 0), createPort(name, 1)],
     readings: createReadings(),
     capturing: false,
     pumping: false,
     doneUnseen: false,
     view: NOBODY,
   };
-  scopes.set(unit, scope);
+  if (unit) scopes.set(unit, scope);
   return scope;
 }
 
-export const fpgaOf = ({ unit }: Scope): number => unit.fpga ?? 0;
+export const fpgaOf = ({ unit }: Scope): number => unit()?.fpga ?? 0;
 
 /** A single reading that finds the port down is no lost link. */
 export const linkLost = ({ linkUp, linkDownN }: ScopePort): boolean =>

@@ -37,7 +37,7 @@ export function createStream(
   restores: Restore[],
   onFrame: (frame: EyeFrame, port: PortIndex) => void,
 ): EyeStream {
-  const reader = new EyeReader(scope.unit.portMap, onFrame);
+  const reader = new EyeReader(scope.unit()?.portMap ?? [0, 1], onFrame);
   const sections = fpgaOf(scope) >= FPGA.SECTIONS;
 
   async function take(): Promise<{ data: Uint8Array; gap: boolean } | null> {

@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
+import type { DeviceRecord } from "../../types.ts";
 import { deepPlan } from "./ladder.ts";
 import { isCopper } from "./modules.ts";
-import { type Scope, type ScopePort, scopeOf } from "./state.ts";
+import { type ScopePort, scopeOf } from "./state.ts";
 import { likelySeconds, longestSeconds, type Sweep, Volumes } from "./sweeps.ts";
 
 const sweep = (shape: Sweep["shape"], ps = 0, oneGig = false): Sweep => ({ shape, ps, oneGig });
@@ -34,7 +35,8 @@ it.each([
   [407, false, "L0 L1 L2 L3 L4 L5 L6 L7 L8 L9 L10 C0 C2 C4 C6 C8"],
   [480, true, "L0 L1 L2 L3 L4 L5 L6 L7 C0 C2 C4 C6"],
 ])("the looks of a deep scan on build %i, at 1 Gb/s: %o", (fpga, oneGig, looks) => {
-  const scope = scopeOf({ id: 1, mac: null, fpga } as Scope["unit"]);
+  const unit = { mac: null, fpga } as DeviceRecord;
+  const scope = scopeOf({ deviceId: () => 1, device: () => unit });
   const port: ScopePort = { ...scope.ports[0], oneGig };
   expect(
     deepPlan(scope, port)

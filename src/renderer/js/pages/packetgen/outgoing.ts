@@ -8,6 +8,14 @@ import { portOf, sendable, sentGap, wireLength } from "./timing.ts";
 export const outPorts = ({ route }: Pick<PacketGenState, "route">): readonly PortIndex[] =>
   route === 4 ? [0, 1] : [route === 2 ? 1 : 0];
 
+/** Each second starts a run of its own. */
+export const isOnSecond = ({ ppsShown, pps }: Pick<PacketGenState, "ppsShown" | "pps">): boolean =>
+  ppsShown && pps !== "off";
+
+/** The frames of the run that each second starts; null where the list goes on without an end. */
+export const runLength = (now: PacketGenState): number | null =>
+  isOnSecond(now) ? now.count || sendable(now.frames).length : null;
+
 type Sent = Pick<PacketGenState, "frames" | "route" | "speedCur" | "gap">;
 
 export const outgoing = (now: Sent): readonly SentFrame[] =>

@@ -75,3 +75,14 @@ it("bounds may lie billions of words apart, and the jitter widens both ends", ()
     { share: [0, 35], gap: [15, 4_294_967_300] },
   ]);
 });
+
+it("a run on each second fills no more of the second than it has frames", () => {
+  const ports = [0, 1, 0].map((port) => row(64, { port }));
+  const rates = (count: number) =>
+    predict(pageOf(ports, [], { route: 4, pps: "gps", ppsShown: true, count })).map(
+      ({ fps: [, most] }) => Math.round(most),
+    );
+  expect(rates(0)).toEqual([2, 1]);
+  expect(rates(1000)).toEqual([667, 333]);
+  expect(rates(1e9)).toEqual([9_469_697, 4_734_848]);
+});

@@ -6,9 +6,10 @@ import type { GeneratorProfile } from "../../../../core/shared/unitrecords.ts";
 import type { SentFrame } from "../../genplan/config.ts";
 import { heldSeconds, type Lap, lapOf, wordsAt } from "../../genplan/lap.ts";
 import { everySecond } from "../../genplan/loop.ts";
+import { runOf } from "../../genplan/run.ts";
 import { runningMeans } from "../../genplan/windows.ts";
 import type { PortIndex } from "../../ui.ts";
-import { outgoing, outPorts } from "./outgoing.ts";
+import { outgoing, outPorts, runLength } from "./outgoing.ts";
 import { profileOf } from "./profile.ts";
 import type { PacketGenState } from "./records.ts";
 
@@ -28,14 +29,26 @@ export interface Prediction {
 export function predict(now: PacketGenState): readonly Prediction[] {
   const frames = outgoing(now);
   const profile = now.shaping.mode === "off" ? null : profileOf(now);
+  const length = runLength(now);
   return outPorts(now).flatMap((port) => {
     const lap = lapOf(frames, port);
     if (!lap) return [];
-    const rates = profile ? shapedRates(lap, profile) : ownRates(frames, port);
-    const gap = gapRange(frames, port, profile);
-    return [{ port, lineBps: lap.lineBps, ...rates, gap }];
+    const { share, fps } = profile ? shapedRates(lap, profile) : ownRates(frames, port);
+    const run = length === null ? null : runOf(frames, port, length);
+    return {
+      port,
+      lineBps: lap.lineBps,
+      share: run ? atMost(share, run.share) : share,
+      fps: run ? atMost(fps, run.fps) : fps,
+      gap: gapRange(frames, port, profile),
+    };
   });
 }
+
+const atMost = ([least, most]: Range, limit: number): Range => [
+  Math.min(least, limit),
+  Math.min(most, limit),
+];
 
 const rangeOf = (series: readonly number[]): Range => [Math.min(...series), Math.max(...series)];
 

@@ -5,6 +5,7 @@ import { t } from "../../i18n.ts";
 import { parseNum } from "../../locale.ts";
 import { el, help, labelled, select, setText } from "../../ui.ts";
 import { pacedFrames } from "./gaps.ts";
+import { isOnSecond } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";
 import { CAPTURE_DELTAS, FIXED_GAP, type PacketGenState, type Settings } from "./records.ts";
 import { MAX_COUNT, MAX_GAP_BOX, MAX_LEAD, MAX_SPEED } from "./saved.ts";
@@ -121,7 +122,7 @@ export function createSending({ state }: Pick<PacketGen, "state">): HTMLElement 
   const memory = el("span", { class: "memory" });
 
   function drawCount(now: PacketGenState): void {
-    const perSecond = now.ppsShown && now.pps !== "off";
+    const perSecond = isOnSecond(now);
     setText(countWords, t(perSecond ? "Frames each second" : "Frames to send"));
     count.placeholder = t(perSecond ? "The list once" : "Loop forever");
     lead.disabled = !perSecond;

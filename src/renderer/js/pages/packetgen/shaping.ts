@@ -7,7 +7,7 @@ import { fixed } from "../../locale.ts";
 import { notGenerator } from "../../opts.ts";
 import { readStored, writeStored } from "../../storage.ts";
 import { cardTitle, el, foldableCard, help, setText } from "../../ui.ts";
-import { outgoing, planPort } from "./outgoing.ts";
+import { outgoing, planPort, runLength } from "./outgoing.ts";
 import type { PacketGen, ShapingCard } from "./parts.ts";
 import { hasRuns, profileOf, sharesAtBounds } from "./profile.ts";
 import { createProfileSender } from "./profilesender.ts";
@@ -34,6 +34,7 @@ export function createShapingCard({
       frames,
       port: planPort(frames),
       profile: now.shaping.mode === "off" ? null : profileOf(now),
+      run: runLength(now),
       captureDeltas: now.gapMode === CAPTURE_DELTAS,
     });
   }
@@ -51,8 +52,9 @@ export function createShapingCard({
 
   state.onChange((now, drawn) => {
     const others = ["frames", "gap", "gapMode", "route", "speedCur", "expert"] as const;
+    const run = runLength(now) !== (drawn && runLength(drawn));
     const shape = changed(now, drawn, "shaping") || (drawn && hasRuns(now) !== hasRuns(drawn));
-    if (!shape && !changed(now, drawn, ...others)) return;
+    if (!shape && !run && !changed(now, drawn, ...others)) return;
     drawNote();
     if (now.expert) drawPlan(now);
     const shaped = [now, drawn].some((state) => state && state.shaping.mode !== "off");

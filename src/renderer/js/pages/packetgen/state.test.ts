@@ -102,6 +102,16 @@ it("undoes all that happened between two pictures at once, with the selection", 
   expect(open().canUndo()).toBe(false);
 });
 
+it("gives back the very rows, with the rest of a cycle that no storage keeps", () => {
+  const state = open();
+  const list = [row(60, { loopNs: 5_000_000n })];
+  state.change({ frames: list });
+  paint();
+  state.change({ frames: [] });
+  state.undo();
+  expect(state.now.frames).toBe(list);
+});
+
 it("a traffic shape that nobody can see stays off, wherever it comes from", () => {
   const shaping = { ...NO_SHAPING, mode: "sweep", max: "7" } as const;
   const state = open();

@@ -4,7 +4,13 @@ import { createHistory } from "../../edithistory.ts";
 import { t } from "../../i18n.ts";
 import { readStored, writeStored } from "../../storage.ts";
 import type { PageContext } from "../../types.ts";
-import { DEFAULT_SETTINGS, NO_SELECTION, type PacketGenState, UNSEEN } from "./records.ts";
+import {
+  DEFAULT_SETTINGS,
+  type GeneratorRow,
+  NO_SELECTION,
+  type PacketGenState,
+  UNSEEN,
+} from "./records.ts";
 import { changesFrom, savedText } from "./saved.ts";
 
 type Changes = Partial<PacketGenState>;
@@ -40,6 +46,8 @@ export interface StateStore {
 interface UndoSnapshot {
   /** As `savedText` has it. */
   readonly cfg: string | null;
+  /** The rows in it, which have been taken apart already. */
+  readonly frames: readonly GeneratorRow[];
   readonly sel: readonly number[];
   readonly label: string;
 }
@@ -67,7 +75,12 @@ export function createState(context: PageContext): StateStore {
   let restored = false;
   let toldFull = false;
 
-  const snapshot = (): UndoSnapshot => ({ cfg, sel: [...now.sel], label: now.fileLabel });
+  const snapshot = (): UndoSnapshot => ({
+    cfg,
+    frames: now.frames,
+    sel: [...now.sel],
+    label: now.fileLabel,
+  });
 
   function take(changes: Changes): void {
     const { expert } = now;
@@ -110,9 +123,9 @@ export function createState(context: PageContext): StateStore {
     closeStep();
     const to = history[from](snapshot());
     if (!to) return false;
-    const changes = changesFrom(JSON.parse(to.cfg ?? "null"), now);
-    const rows = changes.frames?.length ?? 0;
-    const sel = new Set(to.sel.filter((place) => place < rows));
+    const { frames } = to;
+    const changes = { ...changesFrom(JSON.parse(to.cfg ?? "null"), now), frames };
+    const sel = new Set(to.sel.filter((place) => place < frames.length));
     const first = sel.size > 0 ? Math.min(...sel) : -1;
     const selection = { sel, anchor: first, cursor: first };
     take({ ...changes, ...selection, fileLabel: to.label, message: "" });

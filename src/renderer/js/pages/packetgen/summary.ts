@@ -37,9 +37,8 @@ const fmtShare = (share: number) => `${fixed(share, share >= 10 || share === 0 ?
 export function createSummary({ state }: Pick<PacketGen, "state">): HTMLElement {
   const root = el("div", { class: "on-wire" });
   state.onChange((now, drawn) => {
-    if (!changed(now, drawn, "frames", "shaping", "gap", "route", "speedCur", "linkUp", "fpga")) {
-      return;
-    }
+    const seen = ["speedCur", "linkUp", "fpga", "ppsShown"] as const;
+    if (!changed(now, drawn, "frames", "shaping", "gap", "route", "pps", "count", ...seen)) return;
     const hint = t("Load frames to see what the generator will put on the wire");
     const ports = predict(now).map((prediction) => factsOf(prediction, now));
     root.replaceChildren(...(now.frames.length > 0 ? ports : [hint]));
