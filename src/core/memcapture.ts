@@ -163,11 +163,16 @@ function capturesToDisk(handle: number): boolean {
   return state ? state.kind === "disk" : (capture.ddStatus(handle)?.running ?? false);
 }
 
+/** Whose memory capture has the unit's stream, as the user is told; null when it is free. */
+export function streamOwner({ info: { mac } }: CaptureUnit): string | null {
+  if (lock.heldElsewhere(mac)) return ELSEWHERE;
+  return lock.ours(mac) ? "the Manager is capturing from this Kelvane into memory" : null;
+}
+
 /** Why a capture that needs the whole unit cannot begin now; null when it can. */
 export async function captureRefusal(unit: CaptureUnit): Promise<string | null> {
-  const { mac } = unit.info;
-  if (lock.heldElsewhere(mac)) return ELSEWHERE;
-  if (lock.ours(mac)) return "the Manager is capturing from this Kelvane into memory";
+  const owner = streamOwner(unit);
+  if (owner) return owner;
   const handle = await ddHandleOf(unit);
   return handle !== null && capturesToDisk(handle) ? "this Kelvane is capturing to disk" : null;
 }

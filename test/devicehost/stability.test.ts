@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../src/core/shared/stability.ts";
 import type { SyncState } from "../../src/core/shared/unitrecords.ts";
-import { COPPER, GENERATOR, host, LOOP, soon, start, startAnother, TAP } from "./host.ts";
+import { COPPER, folder, GENERATOR, host, LOOP, soon, start, startAnother, TAP } from "./host.ts";
 
 const LATCH_CONTROL = 0x0184;
 const SYNC_OVERRIDE = 0x0185;
@@ -80,6 +80,26 @@ test("measures the frames of a generator and the references beside them", async 
   expect(await diag(tap, "tsStop", 31)).toMatchObject({ running: false, frames: [{}, {}] });
   expect([await sends(), ((await register(LATCH_CONTROL)) ?? 0) & 0x02]).toEqual([false, 0]);
   expect(await diag(tap, "tsGet", 31)).toBeNull();
+});
+
+test("keeps the stream and the generator to itself", async () => {
+  await begin();
+  await run(tap, { genId: gen });
+  await measured(100);
+  expect(await host.cap(tap, "start", { directory: folder })).toEqual({
+    error: "the Manager is capturing from this Kelvane into memory",
+  });
+  await host.call({ kind: "self", id: gen, op: "start", options: {} });
+  await soon(() =>
+    expect(host.selfTest).toMatchObject([
+      { error: expect.stringMatching(/^the generator is in use/) },
+    ]),
+  );
+  const counted = (await measured(100)).frames[0]?.overall?.n ?? 0;
+  expect((await measured(counted + 500)).frames).toMatchObject([
+    { lost: 0, odd: 0 },
+    { lost: 0, odd: 0 },
+  ]);
 });
 
 test("loses none of 20,000 frames a second, and the readings go on", async () => {

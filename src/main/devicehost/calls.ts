@@ -171,6 +171,7 @@ async function runSelfTest(entry: UnitEntry, options: SelfTestOptions): Promise<
   };
   await afterReply();
   try {
+    if (benchOwns(entry)) throw new Error(GENERATOR_TAKEN);
     await tunnelend.pause(entry, "self test");
     await selftest.start(entry, memoryCapture(entry), push, options);
   } catch (failure) {

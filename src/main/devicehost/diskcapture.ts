@@ -49,15 +49,16 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (entry.info.tenG) recordBursts(entry, handle, config.microburst === true);
 
   await tunnelend.pause(entry, "capture");
-  // The flush would throw away frames on their way to another program's memory capture.
-  if (!memcapture.heldElsewhere(entry.info.mac)) await memcapture.ringFlush(entry);
+  // The flush would throw away frames on their way to a memory capture.
+  const owner = memcapture.streamOwner(entry);
+  if (!owner) await memcapture.ringFlush(entry);
   if (await keepDetectors(entry, () => capture.ddStart(handle))) {
     entry.diskCapture = true;
     captureBegan(entry);
     return { ok: true };
   }
   endCapture(entry, handle);
-  const error = refusal(capture.ddStatus(handle)?.error, config);
+  const error = owner ?? refusal(capture.ddStatus(handle)?.error, config);
   console.log(`[capture start refused on ${entry.info.mac ?? "the unit"}: ${error}]`);
   return { error };
 }

@@ -6,6 +6,7 @@ import { messageOf } from "../../core/shared/failure.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../core/shared/stability.ts";
 import { TsMonitor } from "../../core/tsmonitor.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
+import * as selftest from "../selftest.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { safe } from "./host.ts";
 
@@ -48,6 +49,9 @@ export function startMonitor(
     const gen = (isNamed && units.get(genId)) || null;
     if (isNamed && !gen) return { error: "the generator is gone" };
     if (gen && benchOwns(gen)) return { error: GENERATOR_TAKEN };
+    if ([entry, gen].some((unit) => unit && selftest.isRunning(unit.info.id))) {
+      return { error: "a self test is already running on this unit" };
+    }
 
     const monitor = new TsMonitor(entry, gen, config);
     monitors.set(entry, monitor);
