@@ -158,7 +158,7 @@ async function emptied(unit: CaptureUnit, handle: number): Promise<true> {
 }
 
 /** Whichever program runs it; an older driver tells only of this process's own capture. */
-function capturesToDisk(handle: number): boolean {
+export function capturesToDisk(handle: number): boolean {
   const state = capture.captureState(handle);
   return state ? state.kind === "disk" : (capture.ddStatus(handle)?.running ?? false);
 }
@@ -175,6 +175,29 @@ export async function captureRefusal(unit: CaptureUnit): Promise<string | null> 
   if (owner) return owner;
   const handle = await ddHandleOf(unit);
   return handle !== null && capturesToDisk(handle) ? "this Kelvane is capturing to disk" : null;
+}
+
+/**
+ * Starts what needs the unit's whole stream. A memory capture that nobody holds the lock for gives
+ * way: a closed program left it, or it is another program's preemptible one.
+ */
+export function startAlone<Started>(
+  unit: CaptureUnit,
+  handle: number,
+  start: () => Promise<Started>,
+): Promise<Started> {
+  return ordered(unit, async () => {
+    const { mac } = unit.info;
+    // The flush would throw away frames on their way to the memory capture of whoever holds it.
+    if (lock.ours(mac) || !lock.take(mac)) return start();
+    try {
+      if (capture.captureState(handle)?.kind === "memory") capture.memStop(handle);
+      await ringFlush(unit);
+      return await start();
+    } finally {
+      lock.release(mac);
+    }
+  });
 }
 
 /** Another program stopped this side's preemptible capture: what runs now is not ours to touch. */

@@ -49,10 +49,9 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (entry.info.tenG) recordBursts(entry, handle, config.microburst === true);
 
   await tunnelend.pause(entry, "capture");
-  // The flush would throw away frames on their way to a memory capture.
   const owner = memcapture.streamOwner(entry);
-  if (!owner) await memcapture.ringFlush(entry);
-  if (await keepDetectors(entry, () => capture.ddStart(handle))) {
+  const begin = () => keepDetectors(entry, () => capture.ddStart(handle));
+  if (await memcapture.startAlone(entry, handle, begin)) {
     entry.diskCapture = true;
     captureBegan(entry);
     return { ok: true };
