@@ -6,6 +6,7 @@
 import { keepDetectors } from "../core/keepdetectors.ts";
 import { captureRefusal } from "../core/memcapture.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../core/shared/selftest.ts";
+import * as testlock from "../core/testlock.ts";
 import { type MemoryCapture, SelfTest, type TestedUnit } from "./selftest/engine.ts";
 import { run } from "./selftest/run.ts";
 
@@ -15,6 +16,8 @@ interface Run {
   readonly test: SelfTest;
   readonly ended: Promise<void>;
 }
+
+export const RUNS_ALREADY = "a self test is already running on this unit";
 
 /** By the unit's id. */
 const runs = new Map<number, Run>();
@@ -30,7 +33,7 @@ export async function start(
   options: SelfTestOptions = {},
 ): Promise<{ ok: true } | { error: string }> {
   const { id } = entry.device;
-  if (runs.has(id)) return { error: "a self test is already running on this unit" };
+  if (runs.has(id)) return { error: RUNS_ALREADY };
   const test = new SelfTest(entry, capOp, emit, options);
   const ended = begin(test).finally(() => runs.delete(id));
   runs.set(id, { test, ended });
@@ -41,8 +44,14 @@ export async function start(
 async function begin(test: SelfTest): Promise<void> {
   const refusal = await captureRefusal(test.entry);
   if (refusal) throw new Error(refusal);
-  // Older units turn their detectors on with each capture.
-  await keepDetectors(test.entry, () => run(test));
+  const { mac } = test.entry.info;
+  if (!testlock.take(mac)) throw new Error(RUNS_ALREADY);
+  try {
+    // Older units turn their detectors on with each capture.
+    await keepDetectors(test.entry, () => run(test));
+  } finally {
+    testlock.release(mac);
+  }
 }
 
 /** Whether a run was there. It ends as soon as it can, and gives the unit its settings back. */

@@ -41,6 +41,26 @@ describe("a capture to disk", () => {
     expect(JSON.parse(simGet("tap", "state")).capture).toMatchObject({ kind: 0 });
   });
 
+  test("takes the stream from another program's tunnel endpoint, and leaves it back", async () => {
+    start("tap");
+    await listed(TAP);
+    const other = startAnother();
+    const unit = await soon(() => other.idOf(TAP));
+    const endpoint = [0, { enabled: true, ip: "10.0.0.5" }];
+    await other.call({ kind: "tun", id: unit, op: "set", args: endpoint });
+    const watches = (told: object) =>
+      soon(async () =>
+        expect(await other.call({ kind: "tun", id: unit, op: "get" })).toMatchObject(told),
+      );
+    await watches({ watching: true });
+    const id = host.idOf(TAP);
+    expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
+    await watches({ watching: false, paused: "another program", error: null });
+    await soon(() => expect(host.lastReading(id)?.capture).toMatchObject({ running: true }));
+    expect(await host.cap(id, "stop")).toBe(true);
+    await watches({ watching: true, paused: null });
+  });
+
   test("is told of once, with how it ended, however short it was", async () => {
     start("tap", "gen");
     simSet("tap", "traffic.a", "steady");

@@ -6,12 +6,16 @@
 import * as capture from "../../main/capture.ts";
 import { hasHandle } from "../memcapture.ts";
 import { parseMac } from "./addresses.ts";
-import type { EndpointUnit, Port, Run } from "./run.ts";
+import type { Port, Run } from "./run.ts";
 
 /** The first bitstream with the stage. */
 const HW_FPGA = 448;
 
-export const hwAble = ({ info }: EndpointUnit): boolean => (info.fpga ?? 0) >= HW_FPGA;
+export const hwAble = ({ info }: { info: { fpga: number | null } }): boolean =>
+  (info.fpga ?? 0) >= HW_FPGA;
+
+/** What each port's stage does, in one byte: 0 lets everything through as it is. */
+export const CUT_REGISTERS = [0x0188, 0x01c0] as const;
 
 /** An inner IP packet takes a made-up one. */
 const ETHERNET_HEADER = 14;

@@ -92,8 +92,8 @@ async function shootAll(run: Run): Promise<void> {
   run.shooting = true;
   for (let shot = run.shots[0]; shot; shot = run.shots[0]) {
     await sleep(0);
-    // Emptied meanwhile, by the end of the run or by another user of the generator.
-    if (run.shots.shift() !== shot) continue;
+    // Emptied meanwhile, by the end of the run.
+    if (run.shots.shift() !== shot || generatorIsTaken(run)) continue;
     try {
       run.error = capture.unlogged(() => shoot(run.unit.device, shot)) ?? run.error;
     } catch (failure) {

@@ -4,6 +4,7 @@ import type { CaptureUnit } from "../memcapture.ts";
 import type { DeviceInfo } from "../shared/devices.ts";
 import type { PerPort } from "../shared/reading.ts";
 import type { ByteRule, TunnelEndpoint, TunnelKind, TunnelShape } from "../shared/tunnel.ts";
+import { isTested } from "../testlock.ts";
 import { macPlus, macToString, parseMac } from "./addresses.ts";
 import { blockReader } from "./blockreader.ts";
 import type { PortIndex } from "./classify.ts";
@@ -208,7 +209,7 @@ export function makeRun(unit: EndpointUnit): Run {
 export const vidOf = ({ vlanId, learned }: Port): number => vlanId || learned.vid;
 
 /** Others that load the unit's generator: an announcement would replace their frames. */
-export const generatorIsTaken = ({ paused }: Run): boolean =>
-  paused.has("self test") || paused.has("stability bench");
+export const generatorIsTaken = ({ unit, paused }: Run): boolean =>
+  paused.has("self test") || paused.has("stability bench") || isTested(unit.info.mac);
 
 export const ownMacs = ({ ports }: Run): string[] => ports.map(({ mac }) => macToString(mac));

@@ -10,6 +10,7 @@ import { keepDetectors } from "../keepdetectors.ts";
 import * as memcapture from "../memcapture.ts";
 import { messageOf } from "../shared/failure.ts";
 import type { EndpointConfig, TunnelStatus } from "../shared/tunnel.ts";
+import { isTested } from "../testlock.ts";
 import { parseIp } from "./addresses.ts";
 import { blockReader } from "./blockreader.ts";
 import { hwAble, hwApply } from "./cut.ts";
@@ -141,17 +142,24 @@ const ANNOUNCE_MS = 30_000;
 async function tick(run: Run): Promise<void> {
   const { unit, paused } = run;
   if (capture.flashWriter(unit.device.id)) return;
-  if (memcapture.heldElsewhere(unit.info.mac)) paused.add("another program");
+  if (isTaken(run)) paused.add("another program");
   else paused.delete("another program");
 
   if (paused.size > 0) await unwatch(run);
   else await watch(run);
   // The timer was stopped while this waited for the stream.
-  if (!run.timer) return;
+  if (!run.timer || generatorIsTaken(run)) return;
   for (const port of run.ports) follow(run, port);
   // Arming the stream would have thrown away an announcement sent before it.
-  const isDue = performance.now() - run.announcedAt >= ANNOUNCE_MS;
-  if (isDue && !generatorIsTaken(run)) announce(run);
+  if (performance.now() - run.announcedAt >= ANNOUNCE_MS) announce(run);
+}
+
+/** Another program's capture to disk holds no lock. */
+function isTaken({ unit, watching, paused }: Run): boolean {
+  const { mac } = unit.info;
+  if (memcapture.heldElsewhere(mac) || (isTested(mac) && !paused.has("self test"))) return true;
+  if (watching || paused.has("capture") || !memcapture.hasHandle(unit.ddHandle)) return false;
+  return memcapture.capturesToDisk(unit.ddHandle);
 }
 
 const READS_PER_TICK = 8;
@@ -208,9 +216,7 @@ function follow(run: Run, port: Port): void {
 export async function pause(unit: EndpointUnit, reason: PauseReason): Promise<void> {
   pausesOf(unit).add(reason);
   const run = runOf(unit);
-  if (!run) return;
-  if (generatorIsTaken(run)) run.shots = [];
-  await letGo(run);
+  if (run) await letGo(run);
 }
 
 export function resume(unit: EndpointUnit, reason: PauseReason): void {

@@ -10,6 +10,7 @@ import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import * as memcapture from "../memcapture.ts";
 import type { EndpointConfig, TunnelPortStatus } from "../shared/tunnel.ts";
+import * as testlock from "../testlock.ts";
 import * as tunnelend from "../tunnelend.ts";
 import { blockReader } from "./blockreader.ts";
 import type { EndpointUnit } from "./run.ts";
@@ -186,6 +187,15 @@ test("another user of the generator keeps it", async () => {
   expect(sentFrames("tap", 0)).toEqual([]);
   tunnelend.resume(unit, "self test");
   expect((await sent(1))[0]?.readUInt16BE(14)).toBe(5);
+
+  // The self test of another program.
+  expect(testlock.take(unit.info.mac)).toBe(true);
+  await until(() => tunnelend.status(unit)?.paused === "another program");
+  await set({ vlan: 6 });
+  await sleep(300);
+  expect(sentFrames("tap", 0)).toEqual([]);
+  testlock.release(unit.info.mac);
+  expect((await sent(1))[0]?.readUInt16BE(14)).toBe(6);
 });
 
 test("an endpoint that is set during a capture leaves it alone", async () => {

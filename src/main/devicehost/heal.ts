@@ -2,6 +2,7 @@
 
 import * as memcapture from "../../core/memcapture.ts";
 import { HOLD_TAKEOVER, LATCH_FPGA, REG_TSL_CTRL } from "../../core/tsmonitor.ts";
+import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as device from "../device/index.ts";
 import type { UnitEntry } from "./entry.ts";
 
@@ -51,14 +52,10 @@ function releaseRing(entry: UnitEntry): void {
   }
 }
 
-/** The stage that cuts tunnel headers off, per port. */
-const TUNNEL_CUT = [0x0188, 0x01c0];
-const FPGA_TUNNEL_CUT = 448;
-
 /** Tunnel termination arms the stage again when it is still wanted. */
 function clearTunnelCut({ device: unit, info }: UnitEntry): void {
-  if ((info.fpga ?? 0) < FPGA_TUNNEL_CUT) return;
-  for (const base of TUNNEL_CUT) {
+  if (!hwAble({ info })) return;
+  for (const base of CUT_REGISTERS) {
     if (device.fpgaPeek(unit, base)?.[0]) {
       device.fpgaPoke(unit, base, [0]);
       console.log(`[device ${info.id} was left de-tunnelling at 0x${base.toString(16)} - cleared]`);

@@ -4,9 +4,10 @@ import { inOrder } from "../../core/inorder.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../core/shared/stability.ts";
+import { isTested } from "../../core/testlock.ts";
 import { TsMonitor } from "../../core/tsmonitor.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
-import * as selftest from "../selftest.ts";
+import { RUNS_ALREADY } from "../selftest.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { safe } from "./host.ts";
 
@@ -49,8 +50,8 @@ export function startMonitor(
     const gen = (isNamed && units.get(genId)) || null;
     if (isNamed && !gen) return { error: "the generator is gone" };
     if (gen && benchOwns(gen)) return { error: GENERATOR_TAKEN };
-    if ([entry, gen].some((unit) => unit && selftest.isRunning(unit.info.id))) {
-      return { error: "a self test is already running on this unit" };
+    if ([entry, gen].some((unit) => unit && isTested(unit.info.mac))) {
+      return { error: RUNS_ALREADY };
     }
 
     const monitor = new TsMonitor(entry, gen, config);

@@ -39,6 +39,15 @@ const PROFILE = {
   jitterRunHi: 2,
 };
 
+const TUNNEL = {
+  enabled: true,
+  dropOthers: true,
+  keepArp: false,
+  innerIsIp: false,
+  offset: 50,
+  rules: [{ offset: 23, value: 0x11 }],
+};
+
 /** By then the frames flow. */
 const SENDING_MS = 5000;
 
@@ -48,6 +57,8 @@ const settingsOf = (id: number) => ({
   fields: capture.fieldFilterGet(id),
   pattern: capture.dpiGet(id),
   profile: capture.pktgenProfileGet(id),
+  endpoint: capture.tunnelEndpointGet(id, 0)?.ip,
+  tunnel: capture.tunnelCutGet(id, 1)?.dropOthers,
   detectors: [0, 1].map((port) => capture.microburstStatus(id, port, false)?.enabled),
 });
 
@@ -66,6 +77,8 @@ function obstruct(id: number): ReturnType<typeof settingsOf> {
   capture.fieldFilterSet(id, Uint8Array.of(1, 2, 3), true);
   capture.dpiSet(id, Uint8Array.of(4, 5, 6), 7, true);
   capture.pktgenProfileSet(id, PROFILE);
+  capture.tunnelEndpointSet(id, 0, true, [10, 0, 0, 5], 0);
+  capture.tunnelCutSet(id, 1, TUNNEL);
   return settingsOf(id);
 }
 
@@ -76,6 +89,8 @@ const SET_ASIDE = [
   "a field filter was set",
   "a pattern filter was set",
   "the generator was carrying a traffic profile",
+  "port A was answering for 10.0.0.5",
+  "port B was letting one tunnel through",
 ];
 
 describe.concurrent("a unit has its settings back", () => {

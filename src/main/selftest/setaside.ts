@@ -10,6 +10,7 @@ import { ddHandleOf } from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { DeviceFeatures, GeneratorProfile } from "../../core/shared/unitrecords.ts";
+import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
@@ -32,6 +33,8 @@ const FINDERS: readonly (readonly [trouble: string, find: Finder])[] = [
   ["could not read the field filter", fieldFilter],
   ["could not read the pattern filter", patternFilter],
   ["could not read the traffic profile", trafficProfile],
+  ["could not read the tunnel endpoints", tunnelEndpoints],
+  ["could not read the tunnel filters", tunnelFilters],
 ];
 
 /** Never throws: the tests find out what a setting that stayed comes to. */
@@ -175,6 +178,44 @@ function trafficProfile({ dev, entry }: SelfTest): Obstacle | null {
     lines: ["the generator was carrying a traffic profile"],
     clear: () => device.pktgenProfileSet(dev, NO_PROFILE),
     restore: () => device.pktgenProfileSet(dev, found),
+  };
+}
+
+const PORTS = [0, 1] as const;
+
+/** The unit announces their addresses by itself, in the middle of a round. */
+function tunnelEndpoints(_: SelfTest, handle: number): Obstacle | null {
+  const found = PORTS.flatMap((port) => {
+    const endpoint = capture.tunnelEndpointGet(handle, port);
+    return endpoint?.enabled ? [{ ...endpoint, port }] : [];
+  });
+  if (found.length === 0) return null;
+  const setAll = (enabled: boolean) =>
+    found.every(({ port, ip, vlan }) =>
+      capture.tunnelEndpointSet(handle, port, enabled, ip.split(".").map(Number), vlan),
+    );
+  return {
+    what: "tunnel endpoints",
+    lines: found.map(({ port, ip }) => `port ${"AB"[port]} was answering for ${ip}`),
+    clear: () => setAll(false),
+    restore: () => setAll(true),
+  };
+}
+
+/** A port that terminates a tunnel lets nothing else through. */
+function tunnelFilters({ dev, entry }: SelfTest): Obstacle | null {
+  if (!hwAble(entry)) return null;
+  const found = PORTS.flatMap((port) => {
+    const register = CUT_REGISTERS[port];
+    const value = device.fpgaPeek(dev, register)?.[0];
+    return value ? [{ port, register, value }] : [];
+  });
+  if (found.length === 0) return null;
+  return {
+    what: "tunnel filters",
+    lines: found.map(({ port }) => `port ${"AB"[port]} was letting one tunnel through`),
+    clear: () => found.every(({ register }) => device.fpgaPoke(dev, register, [0])),
+    restore: () => found.every(({ register, value }) => device.fpgaPoke(dev, register, [value])),
   };
 }
 
