@@ -3,6 +3,7 @@
  * every dictionary, so a text without an entry simply shows in English.
  */
 
+import de from "./i18n/de.json" with { type: "json" };
 import { readStored, writeStored } from "./storage.ts";
 
 type Dictionary = Readonly<Record<string, string>>;
@@ -12,7 +13,7 @@ type Language = readonly [code: string, label: string, texts: Dictionary];
 const ENGLISH: Language = ["en", "English", {}];
 
 /** In the order of the language list. A table joins when it is complete, and has to stay so. */
-const LANGUAGES: readonly Language[] = [ENGLISH];
+const LANGUAGES: readonly Language[] = [ENGLISH, ["de", "Deutsch", de]];
 
 export const LANGS = LANGUAGES.map(([code, label]) => [code, label] as const);
 

@@ -16,8 +16,10 @@ const words = (...pieces: Piece[]): string =>
     .map((piece) => (typeof piece === "string" ? t(piece) : piece.toLocaleString()))
     .join(" ");
 
-const age = (at: number | null): string =>
-  at === null ? "—" : `${Math.max(0, Math.round((Date.now() - at) / 1000))} s`;
+function lastSeen(at: number | null): string {
+  const age = at === null ? "—" : `${Math.max(0, Math.round((Date.now() - at) / 1000))} s`;
+  return t("last {age} ago", { age });
+}
 
 const perSecond = (rate: number): string | false => rate > 0 && `(${rate.toLocaleString()}/s)`;
 
@@ -59,7 +61,7 @@ function arpText({
   }
   return words(
     ...[replies, "replies", "·", announcements, "announcements"],
-    ...(lastAnnounce === null ? [] : ["·", "last", age(lastAnnounce), "ago"]),
+    ...(lastAnnounce === null ? [] : ["·", lastSeen(lastAnnounce)]),
     ...(lastRequester === null ? [] : ["·", "last to", lastRequester]),
   );
 }
@@ -87,7 +89,7 @@ function tunnelRows(port: TunnelPortStatus, rate: number): FactLine[] {
     ? words(hw.cut, perSecond(hw.rate), "de-tunnelled")
     : words(
         ...[port.tunnelFrames, perSecond(rate), "·", port.bytes, "bytes"],
-        ...["·", "last", age(port.lastTunnel), "ago"],
+        ...["·", lastSeen(port.lastTunnel)],
       );
   return [
     ["Source", lastSource === null ? "—" : words(lastSource, more)],
