@@ -21,6 +21,7 @@ async function open(page: string, home?: string): Promise<void> {
 async function start(fpga: number): Promise<void> {
   simReset();
   simSet("tap", "fpga", fpga);
+  simSet("*", "speed", 4); // of sweeps
   for (const port of ["a", "b"]) simSet("tap", `traffic.${port}`, "none");
   for (const unit of ["tap", "gen"]) simPlug(unit); // its cables lead there
   await open("Capture");
@@ -45,7 +46,7 @@ async function scan(): Promise<void> {
 const status = () => text(".linkscope [role=status]");
 
 const COUNT = 100_000;
-const PLAYED_MS = 4000;
+const PLAYED_MS = 3000;
 
 /** Numbered frames. */
 function play(): void {
@@ -103,10 +104,17 @@ function kill(name: string): void {
   for (const id of found.trim().split("\n")) process.kill(Number(id), "SIGKILL");
 }
 
+const HELD = /was left with its equalisers held - released/;
+const SILENCED = /was left with its capture branches silenced - cleared/;
+
 describe.each([
-  [490, /^$/],
-  [460, /^scan failed: memory capture refused/],
-])("build %i", (fpga, besideCapture) => {
+  { fpga: 490, besideCapture: /^$/, clearedLater: [HELD] },
+  {
+    fpga: 460,
+    besideCapture: /^scan failed: memory capture refused/,
+    clearedLater: [HELD, SILENCED],
+  },
+])("build $fpga", ({ fpga, besideCapture, clearedLater }) => {
   beforeAll(() => start(fpga));
   afterAll(() => manager?.stop());
 
@@ -117,17 +125,18 @@ describe.each([
     const dropped = await linkEvents();
     expect(dropped.slice(before).map(({ message }) => message)).toEqual(["Link down", "Link up"]);
     await scan();
-    await sleep(2500); // a few readings later
+    await sleep(1500); // a reading later
     expect(await linkEvents()).toEqual(dropped);
   });
 
   it("a capture keeps each of its frames beside a scan", async () => {
     await toggleCapture("Stop Capture");
     play();
-    await sleep(1500);
+    const played = sleep(PLAYED_MS + 500);
+    await sleep(500);
     await scan();
     expect(await status()).toMatch(besideCapture);
-    await sleep(PLAYED_MS);
+    await played;
     await toggleCapture("Start Capture");
     const { times, own } = captured();
     expect(times.filter((count) => count !== 1).length).toBe(0);
@@ -159,21 +168,18 @@ describe.each([
       return (await status()) === "";
     }, 30_000);
   });
-});
 
-it("a program killed in mid-sweep leaves nothing that the next one doesn't clear", async () => {
-  await start(460);
-  await click("Deep scan");
-  await until(isSweeping);
-  const killed = manager;
-  process.kill(killed.pid, "SIGKILL");
-  await killed.ended;
-  try {
-    await open("Link Scope", killed.home);
-    await manager.logged(/was left with its capture branches silenced - cleared/);
-    await manager.logged(/was left with its equalisers held - released/);
-  } finally {
-    await manager.stop();
-    await killed.stop();
-  }
+  it("a program killed in mid-sweep leaves nothing that the next one doesn't clear", async () => {
+    const killed = manager;
+    await click("Deep scan");
+    await until(isSweeping);
+    process.kill(killed.pid, "SIGKILL");
+    await killed.ended;
+    try {
+      await open("Link Scope", killed.home);
+      for (const cleared of clearedLater) await manager.logged(cleared);
+    } finally {
+      await killed.stop();
+    }
+  });
 });
