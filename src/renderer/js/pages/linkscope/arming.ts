@@ -20,18 +20,22 @@ const RESTORE_TRIES = 3;
  * Answers whether the port's link had to be dropped for it, which is so once after the unit's FPGA was
  * loaded. At 1 Gb/s the sampler always has its power.
  */
-export async function arm(scope: Scope, { index }: ScopePort, calls: UnitCalls): Promise<boolean> {
+export async function arm(scope: Scope, port: ScopePort, calls: UnitCalls): Promise<boolean> {
+  const { index } = port;
   const oneGig = await speedOf(scope, index);
   const word = oneGig ? SAMPLER_POWER : await calls.drp(index, PMA_RSV2);
   const powered = (word & SAMPLER_POWER) !== 0;
   if (!powered) {
     await calls.drp(index, PMA_RSV2, word | SAMPLER_POWER);
+    port.bouncing = true;
     try {
       await bounce(scope, index, calls);
     } catch (failure) {
       // else the next scan would take the power for on, and see nothing but errors
       await regardless(calls.drp(index, PMA_RSV2, word));
       throw failure;
+    } finally {
+      port.bouncing = false;
     }
   }
   await calls.drp(index, ES_CTRL, SAMPLER_ON);

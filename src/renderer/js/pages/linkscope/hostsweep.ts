@@ -113,14 +113,18 @@ async function scanByHand(scope: Scope, port: ScopePort, scan: Scan): Promise<vo
   completeScan(scope, port, scan);
 }
 
+/** Serves the port's scan, and the next one if that was stopped: its receiver cannot be armed twice. */
 export async function hostScan(scope: Scope, port: ScopePort): Promise<void> {
-  const { scan } = port;
-  if (!scan) return;
-  try {
-    await scanByHand(scope, port, scan);
-  } catch (failure) {
-    if (port.scan !== scan) return;
-    const text = scan.kind === "deep" ? "deep scan failed: {e}" : "scan failed: {e}";
-    stopScan(scope, port, { text, values: { e: messageOf(failure) } });
+  if (port.handSwept) return;
+  port.handSwept = true;
+  for (let { scan } = port; scan; { scan } = port) {
+    try {
+      await scanByHand(scope, port, scan);
+    } catch (failure) {
+      if (port.scan !== scan) continue;
+      const text = scan.kind === "deep" ? "deep scan failed: {e}" : "scan failed: {e}";
+      stopScan(scope, port, { text, values: { e: messageOf(failure) } });
+    }
   }
+  port.handSwept = false;
 }

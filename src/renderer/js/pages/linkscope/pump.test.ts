@@ -181,6 +181,21 @@ it("the link is dropped once, and waited for", async () => {
   }
 });
 
+it("a scan that follows a stopped one is not planned for the speed that drops the link", async () => {
+  transceiver.set("0:82", 0);
+  const scope = open(490);
+  const [a] = scope.ports;
+  await seconds(2);
+  scan(scope, a, "quick");
+  await seconds(1.1);
+  takeReading(scope, up({ speedMode: [true, false] }));
+  stopScan(scope, a);
+  scan(scope, a, "deep");
+  expect(a.scan?.looks).toHaveLength(16);
+  await seconds(10);
+  expect(calls.filter((call) => call.startsWith("setSpeed"))).toHaveLength(2);
+});
+
 it("a speed that is not taken back is tried again, and the next scan drops the link anew", async () => {
   transceiver.set("0:82", 0);
   answers.setSpeed = (_: number, __: number, oneGig: boolean) => oneGig;

@@ -75,6 +75,10 @@ export interface ScopePort extends PortFindings {
   /** Readings in a row that found it down. */
   linkDownN: number;
   oneGig: boolean | null;
+  /** A scan changes its speed there and back: readings taken meanwhile tell nothing of the link. */
+  bouncing: boolean;
+  /** The host sweeps it, or ends what a stopped scan had begun. */
+  handSwept: boolean;
   /** The module is a copper one with a PHY of its own. */
   copper: boolean;
   /** Scans go on until they are stopped. */
@@ -133,6 +137,8 @@ const createPort = (unitName: string, index: PortIndex): ScopePort => ({
   linkUp: null,
   linkDownN: 0,
   oneGig: null,
+  bouncing: false,
+  handSwept: false,
   copper: false,
   continuous: false,
   scan: null,
@@ -195,6 +201,7 @@ export function takeReading(scope: Scope, reading: Reading): void {
     scope.capturing = elsewhere || !!capture?.running;
   }
   for (const port of scope.ports) {
+    if (port.bouncing) continue;
     if (links) {
       port.linkUp = port.index === 0 ? links.a : links.b;
       port.linkDownN = port.linkUp ? 0 : port.linkDownN + 1;
