@@ -66,7 +66,11 @@ it("sets no cage to its module's rate before it knows the cage's own, and then e
 
 it("goes inline in one write, leaves nothing sending, and puts the rates back", async () => {
   const endpoints = `kv.tunnel.${unit(0).mac}`;
-  const w = await openPorts({}, { [endpoints]: '[{"enabled":true,"ip":"10.0.0.1"},{"vlan":7}]' });
+  // another program has set port B since the reading
+  const w = await openPorts(
+    { speedGet: () => [true, true] },
+    { [endpoints]: '[{"enabled":true,"ip":"10.0.0.1"},{"vlan":7}]' },
+  );
   await w.push("onSample", reading(0, { speedMode: [true, false] }));
   await w.page.click(".setting.flips");
   await until(() => done(w).filter((call) => call.startsWith("setSpeed")).length === 2);
@@ -80,7 +84,7 @@ it("goes inline in one write, leaves nothing sending, and puts the rates back", 
     "phyGenStop [1]",
     "pktgenStop [1]",
     "setSpeed [0,true]",
-    "setSpeed [1,false]",
+    "setSpeed [1,true]",
   ]);
   expect(await w.answers.featuresGet?.(0)).toEqual({ InlineMode: 1, Loopback: 0 });
   expect(await w.page.evaluate(`JSON.parse(localStorage.getItem("${endpoints}"))`)).toMatchObject([

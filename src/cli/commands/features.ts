@@ -98,7 +98,7 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
   const saved = given(opts, "save");
   if (changes.length === 0 && delay === undefined && !saved) return die("nothing to set");
 
-  if (changes.length > 0 && !(await writeFeatures(unit, block, asRead))) {
+  if (changes.length > 0 && !(await write(unit, block, asRead))) {
     return failed(unit, "the device refused the write");
   }
   if (delay !== undefined) {
@@ -112,6 +112,14 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
   }
   const what = changes.join(", ") || "nothing changed";
   return brief(unit, `${what}${saved ? " (saved)" : ""}`, { set: changes, saved });
+}
+
+/** Ports that are joined or parted come back at 10 Gb/s: a cage at 1 Gb/s would lose its link. */
+async function write(unit: UnitDescription, block: DeviceFeatures, asRead: DeviceFeatures) {
+  const rewired = block.InlineMode !== asRead.InlineMode || block.Loopback !== asRead.Loopback;
+  const oneGig = rewired ? [0, 1].filter((port) => capture.speedMode10G(unit.handle, port)) : [];
+  if (!(await writeFeatures(unit, block, asRead))) return false;
+  return oneGig.map((port) => capture.setSpeedMode10G(unit.handle, port, true)).every(Boolean);
 }
 
 export const commands: Commands = { features };

@@ -87,12 +87,14 @@ test("filters read back what the unit took", async () => {
   });
 });
 
-test("each cage has a rate", async () => {
+test("each cage has a rate, which it keeps when the ports are joined", async () => {
   expect(await lines("speedmode set --port B 1g")).toEqual([
     "Speed mode set to 1 Gb/s on port B",
     "Port A: 10 Gb/s",
     "Port B: 1 Gb/s",
   ]);
+  await run("features set --inline on");
+  expect(await lines("speedmode")).toEqual(["Port A: 10 Gb/s", "Port B: 1 Gb/s"]);
   expect((await lines("speedmode set 10"))[0]).toBe("Speed mode set to 10 Gb/s on both ports");
 });
 

@@ -6,7 +6,8 @@ import * as pktgen from "./pktgen.ts";
 import * as registers from "./registers.ts";
 import * as sfp from "./sfp.ts";
 
-const { setSpeedMode, fpgaPeek, fpgaPoke, drp, xadc, xadcClear, injectMarker, restart } = registers;
+const { speedMode, setSpeedMode, fpgaPeek, fpgaPoke, drp } = registers;
+const { xadc, xadcClear, injectMarker, restart } = registers;
 const { microburstSetRate, microburstGetRate, eyeScanStart, eyeScanAbort } = detector;
 const { typeFilter, setTypeFilter, saveTypeFilter, savedTypeFilter } = filters;
 const { fieldFilter, setFieldFilter, saveFieldFilter, savedFieldFilter } = filters;
@@ -17,6 +18,7 @@ const { sfpDom, sfpRead, sfpModule } = sfp;
 
 /** The operations that the window may call by name; their arguments are the window's to get right. */
 export const OPERATIONS = operations<"dev", Device>({
+  speedMode,
   setSpeedMode,
   microburstSetRate,
   microburstGetRate,

@@ -53,7 +53,7 @@ export function createLinkMode(
 
   function change(put: (into: DeviceFeatures) => void): void {
     void changes.make(async () => {
-      const rates = speeds.rates();
+      const rates = await speeds.rates();
       if (!(await form.change(put))) return false;
       if (form.applied()?.InlineMode === 1) {
         await endTunnels(id, device?.mac);

@@ -114,7 +114,12 @@ export function createSpeeds({ context, changes, module, picked }: SpeedsOptions
       draw();
     },
 
-    rates: () => ports.map(({ rate }) => rate),
+    /** Asked anew: another program may have set a rate since the last reading. */
+    async rates(): Promise<readonly (Rate | null)[]> {
+      const told = await kelvane.speedGet(id);
+      for (const port of ports) if (told) port.rate = told[port.index] ? "1g" : "10g";
+      return ports.map(({ rate }) => rate);
+    },
 
     /** The unit puts both cages back to 10 Gb/s when the ports are joined or parted. */
     async restore(rates: readonly (Rate | null)[]): Promise<boolean> {
