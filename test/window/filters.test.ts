@@ -1,9 +1,11 @@
 /** The Filters page, on units that refuse, stay silent, or know fewer packet types. */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, expect, it } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import { TYPE_BITS } from "../../src/core/shared/filters.ts";
 import type { DeviceFeatures, TypeSelection } from "../../src/core/shared/unitrecords.ts";
+import { until } from "../until.ts";
 import { type Answers, closeBrowser, openWindow, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
@@ -107,6 +109,21 @@ it("takes no refusal for done, whichever of its two records the unit refuses", a
   await lit("Save");
   expect(live.features).toEqual({ TransmitCrcErrors: 1, InlineMode: 1 });
   expect(await w.page.$eval(`${CARD} [role=status]`, (line) => line.textContent)).not.toBe("");
+});
+
+it("tells of a refused change though the page was left at once", async () => {
+  await open({ typeFilterSet: () => sleep(200, false) });
+  const goTo = (title: string) => w.page.click(`.rail-item::-p-text(${title})`);
+  await press("ARP");
+  await press("Set");
+  await goTo("Logs");
+  await until(async () => {
+    await w.push("onSample", reading(0));
+    return w.page.$(".rail-item .dot.bad");
+  });
+  await goTo("Filters");
+  await lit();
+  await w.page.waitForSelector(`${CARD} ::-p-text(The device refused the change.)`);
 });
 
 it("offers no controls that never showed the unit's state, and asks until it has it", async () => {

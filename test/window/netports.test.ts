@@ -108,6 +108,25 @@ it("shows the unit's state again after a refusal, and tells it though the page i
   });
 });
 
+it("tells of a unit that did not answer, until it does", async () => {
+  const silence = "The device did not answer.";
+  const asNow = () => speeds;
+  w.answers.portsSpeedGet = () => {
+    w.answers.portsSpeedGet = asNow;
+    return null;
+  };
+  await flip("Auto-negotiation");
+  await until(async () => (await said()) === silence); // the change is lost
+  expect(await isOn("Auto-negotiation")).toBe(true);
+  w.answers.portsSpeedGet = () => null;
+  await openPage("Logs");
+  await openPage("Ports");
+  w.answers.portsSpeedGet = asNow;
+  await openPage("Logs");
+  await openPage("Ports");
+  await until(async () => (await said()) === "");
+});
+
 it("drops what is clicked during a change of the ports, and a Save keeps the change", async () => {
   ms = 200;
   await flip("100BASE-TX full duplex");

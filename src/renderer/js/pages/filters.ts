@@ -15,9 +15,20 @@ const RETRY_MS = 1000;
 const available = (device: DeviceRecord) => has(device, OPT.FILTER) && notGenerator(device);
 
 export function createFilters(context: PageContext): Page {
-  const types = createTypes(context);
-  const field = createFieldFilter(context);
-  const pattern = createPatternFilter(context);
+  const signal: PageSignal = {
+    alert: false,
+    good: false,
+    get busy() {
+      return reasons().length > 0;
+    },
+    get busyWhy() {
+      return reasons().join(" · ");
+    },
+  };
+
+  const types = createTypes(context, signal);
+  const field = createFieldFilter(context, signal);
+  const pattern = createPatternFilter(context, signal);
   const cards = [types, field, pattern];
   const root = el(
     "div",
@@ -45,16 +56,6 @@ export function createFilters(context: PageContext): Page {
       pattern.enabledThere() && t("a pattern filter is set"),
     ].filter((reason) => reason !== false);
   }
-  const signal: PageSignal = {
-    alert: false,
-    good: false,
-    get busy() {
-      return reasons().length > 0;
-    },
-    get busyWhy() {
-      return reasons().join(" · ");
-    },
-  };
 
   return {
     title: "Filters",

@@ -4,14 +4,15 @@
  * while the last two do.
  */
 
+import { changeLine } from "../../changeline.ts";
 import { t } from "../../i18n.ts";
+import type { PageSignal } from "../../types.ts";
 import type { Unit } from "../../ui/saved.ts";
 import {
   type Child,
   card,
   cardTitle,
   el,
-  messageLine,
   rowFlips,
   saveButton,
   subtitle,
@@ -34,13 +35,17 @@ interface FilterCardParts {
   misread?(): Misread[];
 }
 
-export function createFilterCard(unit: Unit, { title, body, enable, misread }: FilterCardParts) {
+export function createFilterCard(
+  unit: Unit,
+  signal: PageSignal,
+  { title, body, enable, misread }: FilterCardParts,
+) {
   const held: HeldRecord[] = [];
   /** Nobody likes to be corrected while typing: marked is what Set could not read. */
   let marked: Misread[] = [];
   let unheard = false;
 
-  const message = messageLine();
+  const message = changeLine(signal);
   const words = el("div", { class: "spacer" }, message);
   const enabled = toggle(null, false, () => {});
   const set = saveButton("Set", apply);
@@ -91,13 +96,19 @@ export function createFilterCard(unit: Unit, { title, body, enable, misread }: F
     paint();
     marked[0]?.entry.focus();
     if (marked.length > 0) return false;
-    for (const record of held) if (!(await record.set())) return false;
-    paint();
-    return true;
+    const taken = await all((record) => record.set());
+    if (taken) paint();
+    return taken;
   }
 
-  async function keep(): Promise<boolean> {
-    for (const record of held) if (!(await record.keep())) return false;
+  const keep = () => all((record) => record.keep());
+
+  async function all(change: (record: HeldRecord) => Promise<boolean>): Promise<boolean> {
+    for (const record of held) {
+      if (await change(record)) continue;
+      message.answered(false);
+      return false;
+    }
     return true;
   }
 

@@ -3,7 +3,7 @@
 import { EITHER_SIDE, FIELD_FLAGS } from "../../../../core/shared/filters.ts";
 import type { FieldFilterRecord } from "../../../../core/shared/unitrecords.ts";
 import { NOT_IPV4, NOT_IPV6, NOT_MAC } from "../../frameedit.ts";
-import type { PageContext } from "../../types.ts";
+import type { PageContext, PageSignal } from "../../types.ts";
 import { el, frow, select, switchInput, toggle } from "../../ui.ts";
 import { createFilterCard, type Misread } from "./card.ts";
 import { IP_LENGTH, ipText, MAC_LENGTH, macText, normField, parseIp, parseMac } from "./parse.ts";
@@ -21,7 +21,7 @@ const SIDES = [
 
 const PAIRS = ["MAC", "IP", "PORT"] as const;
 
-export function createFieldFilter(context: PageContext) {
+export function createFieldFilter(context: PageContext, signal: PageSignal) {
   const id = context.deviceId();
 
   const family = select(FAMILIES, 4, () => {
@@ -62,7 +62,7 @@ export function createFieldFilter(context: PageContext) {
   }
   hintFamily();
 
-  const frame = createFilterCard(context.device(), {
+  const frame = createFilterCard(context.device(), signal, {
     title: "FIELD FILTER",
     body: fields.map(({ row }) => row),
     enable: {

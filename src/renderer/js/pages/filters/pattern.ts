@@ -3,7 +3,7 @@
 import type { PatternFilterRecord } from "../../../../core/shared/unitrecords.ts";
 import { NOT_HEX } from "../../frameedit.ts";
 import { t } from "../../i18n.ts";
-import type { PageContext } from "../../types.ts";
+import type { PageContext, PageSignal } from "../../types.ts";
 import { el, subtitle } from "../../ui.ts";
 import { createFilterCard } from "./card.ts";
 import { dpiOf, normDpi, PATTERN_LENGTH, parsePattern, patternOf, patternText } from "./parse.ts";
@@ -11,7 +11,7 @@ import { filterCalls } from "./record.ts";
 
 const ENCODER = new TextEncoder();
 
-export function createPatternFilter(context: PageContext) {
+export function createPatternFilter(context: PageContext, signal: PageSignal) {
   const id = context.deviceId();
   const plain = { type: "text", spellcheck: "false", autocomplete: "off" };
   const text = el("input", {
@@ -39,7 +39,7 @@ export function createPatternFilter(context: PageContext) {
     },
   });
 
-  const frame = createFilterCard(context.device(), {
+  const frame = createFilterCard(context.device(), signal, {
     title: "DEEP PACKET INSPECTION",
     body: [subtitle("Keep packets containing"), el("div", { class: "pattern" }, hex, text)],
     enable: {

@@ -51,16 +51,21 @@ export function holdRecord<Settings extends object>(
       unsaved = on;
       changed();
     },
-    answered(well) {
-      refused = !well;
-      changed();
-    },
+    answered() {}, // what it tells by itself is no answer to a change
   });
+  function answered(well: boolean): boolean {
+    refused = !well;
+    changed();
+    return well;
+  }
   return {
     /** What the unit applies, as far as it is known. */
     applied: form.applied,
     load: form.load,
-    edited: form.edited,
+    edited(): void {
+      refused = false;
+      form.edited();
+    },
     unsaved: () => unsaved,
     refused: () => refused,
 
@@ -71,13 +76,13 @@ export function holdRecord<Settings extends object>(
     },
 
     /** Answers whether the unit took what the controls show. */
-    set: () => form.change((into) => Object.assign(into, read())),
+    set: async () => answered(await form.change((into) => Object.assign(into, read()))),
 
     /** Only where there is need: a save of the features keeps what other pages try out, too. */
     async keep(): Promise<boolean> {
       const saved = await calls.getSaved().catch(() => null);
       const applied = form.applied();
-      return (saved && applied && sameRecord(saved, applied, owned)) || form.keep();
+      return (saved && applied && sameRecord(saved, applied, owned)) || answered(await form.keep());
     },
   };
 }

@@ -5,7 +5,7 @@ import type { DeviceFeatures, TypeSelection } from "../../../../core/shared/unit
 import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
 import type { Fact } from "../../report/blocks.ts";
-import type { PageContext } from "../../types.ts";
+import type { PageContext, PageSignal } from "../../types.ts";
 import { el, help, subtitle } from "../../ui.ts";
 import { createFilterCard } from "./card.ts";
 import { filterCalls } from "./record.ts";
@@ -14,7 +14,7 @@ import { TYPE_GROUPS } from "./typegroups.ts";
 const FRAMES_HELP =
   "Valid frames is the filter’s own bit for frames with a good FCS. Invalid frames is the Transmit CRC errors feature: whether bad-FCS frames enter the pipeline at all.";
 
-export function createTypes(context: PageContext) {
+export function createTypes(context: PageContext, signal: PageSignal) {
   const id = context.deviceId();
   const device = context.device();
   const chips = new Map<PacketType, HTMLInputElement>();
@@ -37,7 +37,7 @@ export function createTypes(context: PageContext) {
     }
   };
 
-  const frame = createFilterCard(device, {
+  const frame = createFilterCard(device, signal, {
     title: "PACKET TYPE FILTER",
     body: [
       subtitle(

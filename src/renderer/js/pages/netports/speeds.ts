@@ -5,6 +5,8 @@ import type { PortSpeed } from "../../../../core/shared/unitrecords.ts";
 import type { ChangeLine } from "../../changeline.ts";
 import { t } from "../../i18n.ts";
 
+const UNHEARD = "The device did not answer.";
+
 export interface SpeedsView {
   readonly line: ChangeLine;
   show(ports: PerPort<PortSpeed>): void;
@@ -16,17 +18,21 @@ export function createSpeeds(id: number, { line, show, written }: SpeedsView) {
   /** As the unit last told them. */
   let cur: PerPort<PortSpeed> | null = null;
   let busy = false;
+  /** The line says that the unit did not tell them, which holds until it does. */
+  let untold = false;
 
   async function read(): Promise<void> {
     const told = await kelvane.portsSpeedGet(id);
     if (told) cur = told;
-    else line.say(t("The device did not answer."));
+    if (!told) line.say(t(UNHEARD));
+    else if (untold) line.say("");
+    untold = !told;
     if (cur) show(cur);
   }
 
   async function write(edit: (ports: PerPort<PortSpeed>) => void): Promise<void> {
     const ports = await kelvane.portsSpeedGet(id); // another program may have changed them
-    if (!ports) return;
+    if (!ports) return line.failed(UNHEARD);
     edit(ports);
     const taken = (await kelvane.portsSpeedSet(id, ports)) === true;
     line.answered(taken);
@@ -45,6 +51,7 @@ export function createSpeeds(id: number, { line, show, written }: SpeedsView) {
         return;
       }
       busy = true;
+      untold = false;
       line.say(t("Applying…"));
       try {
         await write(edit);
