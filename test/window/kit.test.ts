@@ -79,18 +79,19 @@ it("flips a switch from anywhere on its row but its other controls", async () =>
 });
 
 it("keeps typed numbers in range and steps them by the wheel", async () => {
-  const on = await page(`
+  const code = `
     ui.installWheelRule();
     const heard = ({ target, type }) => log(target.id, type, target.value);
     const field = (id, attributes) => el("input", { id, onchange: heard, ...attributes });
     area.append(
       field("max", { type: "number", max: 100, value: 50 }), field("whole", { type: "number", value: 500 }),
       field("half", { type: "number", value: 2.5 }),
-      field("tenth", { type: "number", step: "0.1", value: 2.5 }), field("text", { type: "text", value: 50 }),
+      field("tenth", { type: "number", step: "0.1", value: 2.5 }), field("text", { type: "text", value: "50,5" }),
       field("ip", { type: "text", value: "192.168.1.10" }),
       field("slide", { type: "range", step: 0.5, max: 3, value: 2 }),
       el("div", { style: "height: 2000px" }));
-    area.style.cssText = "display: block; overflow: auto";`);
+    area.style.cssText = "display: block; overflow: auto";`;
+  const on = await page(code, { "kv.osLocale": "de-DE" });
   await type(on, "#max", "250");
   await on.keyboard.press("Tab");
   expect(await said(on)).toEqual(["max change 100"]);
@@ -115,7 +116,7 @@ it("keeps typed numbers in range and steps them by the wheel", async () => {
     "whole change 504",
     "half change 1.5",
     "tenth change 2.6",
-    "text change 50.5",
+    "text change 51,01",
     "slide change 2.5",
   ]);
   await turn("#ip", 100, true); // scrolls the page instead

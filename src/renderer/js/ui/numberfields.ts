@@ -33,10 +33,12 @@ export function wheelStep(field: HTMLInputElement): void {
     "wheel",
     (event) => {
       if (document.activeElement !== field || !mayStep(field, event)) return;
-      if (!/^[+-]?(\d+\.?\d*|\.\d+)$/.test(field.value.trim())) return;
+      const mark = field.type === "text" ? DECIMAL : "."; // a number field's value is always plain
+      const plain = field.value.trim().replace(mark, ".");
+      if (!/^[+-]?(\d+\.?\d*|\.\d+)$/.test(plain)) return;
       event.preventDefault();
-      const next = percentStep(field, event.deltaY < 0 ? 1 : -1);
-      if (next !== Number(field.value)) commit(field, String(next));
+      const next = percentStep(field, plain, event.deltaY < 0 ? 1 : -1);
+      if (next !== Number(plain)) commit(field, String(next).replace(".", mark));
     },
     { passive: false },
   );
@@ -64,10 +66,10 @@ export function installWheelRule(): void {
   );
 }
 
-function percentStep(field: HTMLInputElement, direction: 1 | -1): number {
-  const value = Number(field.value);
+function percentStep(field: HTMLInputElement, plain: string, direction: 1 | -1): number {
+  const value = Number(plain);
   const step = Math.max((Math.abs(value) || 1) * 0.01, ownStep(field));
-  const decimals = decimalsOf(field.value);
+  const decimals = decimalsOf(plain);
   const moved = value + direction * step;
   const next =
     decimals === 0 && step >= 1
