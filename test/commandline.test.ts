@@ -317,6 +317,20 @@ test.concurrent("a generator takes orders, and is idle when its caller is gone",
   expect(unread).toMatchObject(quiet);
 });
 
+test.concurrent("who gives orders is told that the unit went away", async () => {
+  const units = freshUnits();
+  const line = `pktgen serve --file ${file("frames")} -d 1`;
+  const { child, ended } = start("kelvane-cmd.cjs", line.split(" "), units);
+  child.stdin.write("rate\n");
+  await new Promise<void>((resolve) => {
+    child.stdout.on("data", (text: string) => text.includes("rate ok") && resolve());
+  });
+  await sim("unplug gen", units);
+  child.stdin.end("status\n");
+  const gone = "the device went away\n";
+  expect(await ended).toMatchObject({ code: 1, errors: `${gone}${gone}` });
+});
+
 test.concurrent("a unit's endpoint ends with the tool that serves it", async () => {
   const serve = async (end?: "SIGINT" | "SIGHUP") => {
     const units = freshUnits();

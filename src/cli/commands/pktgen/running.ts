@@ -85,7 +85,7 @@ export const STILL_RUNS = "the generator would not stop";
 
 /** Answers whether nothing is sent any more: an engine that is idle anyway may refuse. */
 export const halt = (generator: Generator["device"]): boolean =>
-  device.pktgenStop(generator, 0) || !device.pktgenStatus(generator, 0)?.running;
+  device.pktgenStop(generator, 0) || device.pktgenStatus(generator, 0)?.running === false;
 
 export const stop: Verb =
   () =>

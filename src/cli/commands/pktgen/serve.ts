@@ -4,7 +4,7 @@
  */
 
 import * as device from "../../../main/device/index.ts";
-import { unitRecord } from "../../answers.ts";
+import { obstacleOf, unitRecord } from "../../answers.ts";
 import { decimalOf, die, textOf } from "../../args.ts";
 import { OUT } from "../../output.ts";
 import { stdinLines } from "../../stdin.ts";
@@ -20,8 +20,8 @@ export const serve: Verb = async ({ opts }) => {
   if (file === "-") return die("serve needs --file <json> or --config <gen.json>");
   const frames = await readTable(opts);
   const ceiling = numberIn(opts, "ceiling", 0);
-  return async ({ unit, device: generator }) => {
-    const served = createService(generator, frames, ceiling);
+  return async (held) => {
+    const served = createService(held, frames, ceiling);
     try {
       for await (const line of stdinLines()) {
         const [verb = "", ...words] = line.trim().split(/\s+/);
@@ -32,7 +32,7 @@ export const serve: Verb = async ({ opts }) => {
     } finally {
       served.end();
     }
-    return { record: { ...unitRecord(unit), served: true }, text: [], failed: served.failed };
+    return { record: { ...unitRecord(held.unit), served: true }, text: [], failed: served.failed };
   };
 };
 
@@ -51,7 +51,7 @@ const NUMBERS = new Map([
 const isCount = (number: number, least: number) =>
   Number.isInteger(number) && number >= least && number < ENDLESS;
 
-function createService(generator: Generator["device"], frames: Table, ceiling: number) {
+function createService({ unit, device: generator }: Generator, frames: Table, ceiling: number) {
   const ports = oneGigPorts(generator.id);
   // Sized once, for the fastest share: for the others the gap given at the start moves the mean.
   const gapMaxWords = ceiling > 0 ? 2 * gapForShare(frames, ceiling, ports) : 0;
@@ -67,7 +67,7 @@ function createService(generator: Generator["device"], frames: Table, ceiling: n
   /** The answers are for callers that go on whatever the unit says. */
   function check(done: boolean, otherwise: string): void {
     if (done) return;
-    process.stderr.write(`${otherwise}\n`);
+    process.stderr.write(`${obstacleOf(unit) ?? otherwise}\n`);
     failed = true;
   }
 
@@ -124,6 +124,7 @@ function createService(generator: Generator["device"], frames: Table, ceiling: n
           return "stop ok";
         default: {
           const now = device.pktgenStatus(generator, 0);
+          check(now !== null, "the device did not answer");
           return `status ${now?.running ? "running" : "idle"} ${now?.sent ?? 0}`;
         }
       }
