@@ -175,8 +175,7 @@ const RULES = {
     endsAlike({ ".": "。", ":": "：", "?": "？" }),
     [
       "begins with other blanks",
-      (key, value) =>
-        /^ *(?! ?[(—-])/.exec(key)?.[0] === /^ */.exec(value)[0] || /^ [(—-]/.test(key),
+      (key, value) => /^ [(—-]/.test(key) || /^ */.exec(key)[0] === /^ */.exec(value)[0],
     ],
     ["has half-width marks", lacks(/[()!]|\p{Script=Han}[,.:;?]|[,;] ?\p{Script=Han}/u)],
     [
