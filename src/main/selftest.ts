@@ -42,11 +42,11 @@ export async function start(
 }
 
 async function begin(test: SelfTest): Promise<void> {
-  const refusal = await captureRefusal(test.entry);
-  if (refusal) throw new Error(refusal);
   const { mac } = test.entry.info;
   if (!testlock.take(mac)) throw new Error(RUNS_ALREADY);
   try {
+    const refusal = await captureRefusal(test.entry);
+    if (refusal) throw new Error(refusal);
     // Older units turn their detectors on with each capture.
     await keepDetectors(test.entry, () => run(test));
   } finally {

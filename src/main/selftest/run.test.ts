@@ -8,11 +8,12 @@ import { handleOf } from "../../../sim/testing.ts";
 import { until } from "../../../test/until.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { SelfTestMessage } from "../../core/shared/selftest.ts";
+import { unitLock } from "../../core/unitlock.ts";
 import * as capture from "../capture.ts";
 import * as selftest from "../selftest.ts";
 import { faultsOf, runOn } from "./testing.ts";
 
-const UNITS = ["whole", "stopped", "broken", "stubborn", "busy"];
+const UNITS = ["whole", "stopped", "broken", "stubborn", "tested", "busy"];
 
 beforeAll(async () => {
   useScenario({
@@ -142,6 +143,17 @@ describe.concurrent("a unit has its settings back", () => {
     });
     expect(log.at(-1)).toBe("could not restore packet type filter: the device refused it");
     expect(settingsOf(id)).toEqual({ ...before, types: 0xffff_ffff_ffff_ffffn });
+  });
+
+  it("for none was touched while another program tests it", async () => {
+    const before = obstruct(handleOf("tested"));
+    const other = unitLock("selftest");
+    other.take(simGet("tested", "mac"));
+    const run = runOn("tested", { only: ["identity"] });
+    await expect(run).rejects.toThrow("a self test is already running on this unit");
+    expect(settingsOf(handleOf("tested"))).toEqual(before);
+    other.release(simGet("tested", "mac"));
+    expect((await runOn("tested", { only: ["identity"] })).done).toMatchObject({ pass: 1 });
   });
 
   it("for none was touched while it captures to disk", async () => {
