@@ -121,8 +121,9 @@ describe.concurrent("a unit has its settings back", () => {
     expect(again).toEqual(["a self test is already running on this unit", true]);
     expect(tests).toEqual([]);
     expect(done).toMatchObject({ pass: 0, fail: 0, cancelled: true, restoredTo: "10 Gb/s" });
-    expect(done?.ms).toBeLessThan(15_000);
-    expect(capture.pktgenStatus(id)?.running).toBe(false);
+    const sender = capture.pktgenStatus(id);
+    expect(sender?.running).toBe(false);
+    expect(sender?.sent).toBeLessThan(400_000);
     expect(settingsOf(id)).toEqual(before);
   });
 
