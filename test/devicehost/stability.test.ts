@@ -100,6 +100,10 @@ test("keeps the stream and the generator to itself", async () => {
     { lost: 0, odd: 0 },
     { lost: 0, odd: 0 },
   ]);
+  simUnplug("gen");
+  await soon(async () =>
+    expect(await diag(tap, "tsGet", 31, 600)).toMatchObject({ error: "the generator is gone" }),
+  );
 });
 
 test("loses none of 20,000 frames a second, and the readings go on", async () => {

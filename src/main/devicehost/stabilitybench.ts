@@ -18,6 +18,8 @@ const PUMP_MS = 50;
 export const GENERATOR_TAKEN =
   "the generator is in use by the timestamp stability bench (Diagnostic page) - stop it there first";
 
+const GENERATOR_GONE = "the generator is gone";
+
 /** By the unit they watch: from before their start until their end has begun. */
 const monitors = new Map<UnitEntry, Monitor>();
 /** A unit's runs begin and end one after another. */
@@ -48,7 +50,7 @@ export function startMonitor(
     await end(entry);
     const isNamed = genId !== null && genId !== undefined && config.capture !== false;
     const gen = (isNamed && units.get(genId)) || null;
-    if (isNamed && !gen) return { error: "the generator is gone" };
+    if (isNamed && !gen) return { error: GENERATOR_GONE };
     if (gen && benchOwns(gen)) return { error: GENERATOR_TAKEN };
     if ([entry, gen].some((unit) => unit && isTested(unit.info.mac))) {
       return { error: RUNS_ALREADY };
@@ -102,7 +104,10 @@ function pump(): void {
   for (const [entry, monitor] of monitors) {
     if (!monitor.running) continue;
     // What has its id by now is another unit.
-    if (monitor.gen && !isListed(monitor.gen)) monitor.gen = null;
+    if (monitor.gen && !isListed(monitor.gen)) {
+      monitor.gen = null;
+      monitor.error = GENERATOR_GONE;
+    }
     if (isListed(entry)) step(monitor);
     else stopMonitor(entry).catch(() => {});
   }
