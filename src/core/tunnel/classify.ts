@@ -69,7 +69,13 @@ export function classify(
     const port = portOf(frame, at + 24, ips);
     if (port === null || frame.length < at + 28 || be16(frame, at + 6) !== 1) return null;
     const senderMac = macToString(frame.subarray(at + 8, at + 14));
-    return { kind: "arp-request", port, vid, senderMac, senderIp: frame.slice(at + 14, at + 18) };
+    return {
+      kind: "arp-request",
+      port,
+      vid,
+      senderMac,
+      senderIp: frame.subarray(at + 14, at + 18),
+    };
   }
 
   const l4 = at + headerLength(frame, at);
@@ -82,7 +88,7 @@ export function classify(
   const found = encapsulation(frame, frame[at + 9], l4);
   if (!found) return { kind: "other", port };
   const srcMac = macToString(frame.subarray(6, 12));
-  const srcIp = frame.slice(at + 12, at + 16);
+  const srcIp = frame.subarray(at + 12, at + 16);
   return { kind: "tunnel", port, vid, vlan, srcMac, srcIp, innerEtype: IPV4, ...found };
 }
 

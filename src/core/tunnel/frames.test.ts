@@ -40,7 +40,10 @@ describe("icmpEchoReply", () => {
     const reply = icmpEchoReply(Buffer.concat([request, Buffer.alloc(9, 1)]), 18);
     expect(reply).toHaveLength(request.length);
     const bytes = Buffer.from(reply ?? []);
-    expect(macToString(bytes.subarray(0, 6))).toBe(HOST_MAC);
+    expect(bytes.subarray(0, 6)).toEqual(request.subarray(6, 12));
+    expect(bytes.subarray(6, 12)).toEqual(request.subarray(0, 6));
+    expect(bytes.subarray(30, 34)).toEqual(request.subarray(34, 38));
+    expect(bytes.subarray(34, 38)).toEqual(request.subarray(30, 34));
     expect(bytes.readUInt16BE(14)).toBe(100);
     expect([bytes[26], bytes[38]]).toEqual([64, 0]);
     expect(internetChecksum(bytes, 18, 38)).toBe(0);

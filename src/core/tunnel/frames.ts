@@ -83,7 +83,8 @@ export function icmpEchoReply(request: Uint8Array, l3: number): Uint8Array | nul
   const isFragment = (be16(request, l3 + 6) & FRAGMENT) !== 0;
   if (end < icmp + ECHO_HEADER || end > request.length || isFragment) return null;
 
-  const reply = request.slice(0, end);
+  // A buffer's own `slice` would hand back the request itself.
+  const reply = Uint8Array.from(request.subarray(0, end));
   reply.copyWithin(0, 6, 12);
   reply.set(request.subarray(0, 6), 6);
   reply.copyWithin(l3 + 16, l3 + 12, l3 + 16);
