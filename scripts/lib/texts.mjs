@@ -159,7 +159,7 @@ const RULES = {
     noEnglishMarks,
     [
       "opens no question with ¿",
-      (_, value) => !/\p{L}[^¿]*\?(\s|\)|$)/u.test(value.replace(/¿[^?]*\?/g, "")),
+      (_, value) => !/\p{L}[^¿]*\S\?(\s|\)|$)/u.test(value.replace(/¿[^?]*\?/g, "")),
     ],
   ],
   fr: [
