@@ -68,6 +68,16 @@ it("offers no setting that the unit has not told, and each change writes its own
   const asked = w.calls.filter(({ method }) => method === "antennaDelaySet");
   expect(asked.map(({ args }) => args)).toEqual([[0, 7]]);
   expect(await textOf(w, ".timing > .actions [role=status]")).toMatch(/refused/);
+
+  // a unit that does not answer once has its receiver still
+  let silent = 0;
+  w.answers.antennaDelayGet = () => {
+    silent++;
+    return null;
+  };
+  for (const title of ["Logs", "Timing"]) await w.page.click(`.rail-item::-p-text(${title})`);
+  await until(() => silent > 0);
+  await w.page.waitForSelector(delay, { visible: true });
   expect(w.complaints).toEqual([]);
   await w.close();
 });

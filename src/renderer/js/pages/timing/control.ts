@@ -102,7 +102,7 @@ export function createControl(context: PageContext, signal: PageSignal) {
       await form.load();
       const told = await kelvane.antennaDelayGet(id);
       if (changes.underWay()) return;
-      antennaDelay = told;
+      antennaDelay = told ?? antennaDelay; // a unit that once told it has one
       draw();
     },
   };
