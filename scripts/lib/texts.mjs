@@ -53,7 +53,10 @@ const CODE_CALLS =
   /^(fromHex|querySelector(All)?|closest|matches|matchMedia|isOn|addEventListener|getContext|readStored|writeStored|startsWith|endsWith|includes|split|mark|warn|setBits|within|silence|icon|drawing)$/;
 const IDENTIFIER = /^[A-Za-z\d]+([a-z\d][A-Z]|_)\w*$/;
 const FIGURE = /^\W?[\d. ]+([nµm]s|[KMGT]?b\/s)$|^[\w-]+(\.[\w-]+)+$/i;
-const hasWords = (text) => /\p{L}{2}|\d \p{L}/u.test(text) && !FIGURE.test(text);
+/** Markup, selectors and styles. */
+const CODE = /^[<.]\w|:(is|not)\(|^\w+: \w+;/;
+const hasWords = (text) =>
+  /\p{L}{2}|\d \p{L}/u.test(text) && !FIGURE.test(text) && !CODE.test(text);
 const readsAsWording = (text) =>
   (/\p{L}.*\s.*\p{L}/su.test(text) || /^\p{Lu}\p{L}+/u.test(text)) && !IDENTIFIER.test(text);
 
