@@ -45,6 +45,13 @@ async function scan(): Promise<void> {
 
 const status = () => text(".linkscope [role=status]");
 
+/** A corner of port A's picture, which is full of errors in any eye. */
+const corner = () =>
+  manager.page.$eval(".linkscope .eye", (canvas) => {
+    const pixel = (canvas as HTMLCanvasElement).getContext("2d")?.getImageData(9, 9, 1, 1);
+    return [...(pixel?.data ?? [])];
+  });
+
 const COUNT = 100_000;
 const PLAYED_MS = 3000;
 
@@ -130,12 +137,14 @@ describe.each([
   });
 
   it("a capture keeps each of its frames beside a scan", async () => {
+    const drawn = await corner();
     await toggleCapture("Stop Capture");
     play();
     const played = sleep(PLAYED_MS + 500);
     await sleep(500);
     await scan();
     expect(await status()).toMatch(besideCapture);
+    expect(await corner()).toEqual(drawn);
     await played;
     await toggleCapture("Start Capture");
     const { times, own } = captured();

@@ -87,8 +87,10 @@ export function createLinkScope(context: PageContext): Page {
     isShown: () => root.isConnected,
 
     refresh(port) {
-      cardOf(port).refresh();
-      if (port.partial) cardOf(port).eye.show(port.partial);
+      const card = cardOf(port);
+      card.refresh();
+      if (port.partial) card.eye.show(port.partial);
+      if (!port.scan) card.eye.restore();
     },
 
     clear(port) {

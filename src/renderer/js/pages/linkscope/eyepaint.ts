@@ -14,6 +14,7 @@ const BEGUN: Eye = { cols: 1, rows: 1, ps: 0, pts: [] };
 
 export class EyePicture extends Drawing {
   private eye: Eye | null = null;
+  private isClear = false;
 
   constructor(canvas: HTMLCanvasElement) {
     super(canvas, [600, 260]);
@@ -23,18 +24,26 @@ export class EyePicture extends Drawing {
   /** An eye, or as much of it as there is; null before the first one. */
   show(eye: Eye | null): void {
     this.eye = eye;
+    this.isClear = false;
     this.draw();
   }
 
   /** A scan begins. */
   clear(): void {
-    this.show(BEGUN);
+    this.isClear = true;
+    this.draw();
+  }
+
+  /** It ended: without an eye of its own, the one that the card's figures are of is back. */
+  restore(): void {
+    if (this.isClear) this.show(this.eye);
   }
 
   draw(): void {
     const ctx = this.blank();
     if (!ctx) return;
-    const { eye, w, h } = this;
+    const { w, h } = this;
+    const eye = this.isClear ? BEGUN : this.eye;
     ctx.fillStyle = this.colour("surface");
     ctx.fillRect(0, 0, w, h);
     if (eye && eye.pts.length === eye.cols * eye.rows) {
