@@ -4,6 +4,7 @@
  */
 
 import de from "./i18n/de.json" with { type: "json" };
+import es from "./i18n/es.json" with { type: "json" };
 import zh from "./i18n/zh.json" with { type: "json" };
 import { readStored, writeStored } from "./storage.ts";
 
@@ -14,7 +15,12 @@ type Language = readonly [code: string, label: string, texts: Dictionary];
 const ENGLISH: Language = ["en", "English", {}];
 
 /** In the order of the language list. A table joins when it is complete, and has to stay so. */
-const LANGUAGES: readonly Language[] = [ENGLISH, ["de", "Deutsch", de], ["zh", "简体中文", zh]];
+const LANGUAGES: readonly Language[] = [
+  ENGLISH,
+  ["de", "Deutsch", de],
+  ["es", "Español", es],
+  ["zh", "简体中文", zh],
+];
 
 export const LANGS = LANGUAGES.map(([code, label]) => [code, label] as const);
 
