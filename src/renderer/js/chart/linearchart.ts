@@ -3,6 +3,7 @@
  * as a plan, whose time runs from its start at the left edge.
  */
 
+import { t } from "../i18n.ts";
 import { isSetBack } from "../setback.ts";
 import { line } from "./ink.ts";
 import { dataRange, fitted, niceStep, type Range } from "./linearchart/range.ts";
@@ -208,7 +209,7 @@ export class LinearChart extends CanvasChart {
       if (at < x - 1 || at > x + w + 1) continue;
       line(ctx, at, y, at, y + h);
       const text = timeText(s, step);
-      ctx.fillText(origin === "start" ? text : s === 0 ? "now" : `-${text}`, at, y + h + 15);
+      ctx.fillText(origin === "start" ? text : s === 0 ? t("now") : `-${text}`, at, y + h + 15);
     }
     ctx.setLineDash([]);
   }

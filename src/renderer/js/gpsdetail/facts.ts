@@ -62,7 +62,7 @@ export function factsOf(
 }
 
 function fixText(fix: GpsFix | null): string {
-  const modes = [...(fix?.mode || "N")].map((letter) => FIX_MODE.get(letter) ?? letter);
+  const modes = [...(fix?.mode || "N")].map((letter) => t(FIX_MODE.get(letter) ?? letter));
   return `${fix?.used ?? 0} ${t("satellites")}, ${modes.join(" / ")}`;
 }
 

@@ -2,6 +2,7 @@
 
 import type { DetectorStatus, MicroburstReading } from "../../../core/shared/microburst.ts";
 import { EDGE_LAG } from "../chart/historychart.ts";
+import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import {
@@ -41,7 +42,7 @@ export function createMicrobursts(context: PageContext): Page {
   let ticking = 0;
 
   const switches = ports.map((port) =>
-    toggle(`Watch port ${port.letter}`, false, (on) => watch(port, on)),
+    toggle(t("Watch port {p}", { p: port.letter }), false, (on) => watch(port, on)),
   );
   const peakWindow = select(
     windowLabels(1).map((label, k) => [k, label]),

@@ -143,6 +143,9 @@ async function driveEngine(engine: GeneratorPage): Promise<void> {
   if (refusal) refusals.set(engine, refusal);
 }
 
+const CAPTURE_WORDS = ["Start Capture", "Stop Capture"] as const;
+const GENERATOR_WORDS = ["Start Generator", "Stop Generator"] as const;
+
 /** Refuses by its look and its action, not by `disabled`, which would take the focus away. */
 function runButton() {
   const [play, stop] = [icon("play"), icon("stop")];
@@ -157,8 +160,7 @@ function runButton() {
     draw(device: DeviceRecord) {
       const generator = device.fpgaKind === "generator";
       const running = generator ? !!engineOf(device)?.anyRunning() : capturesHere(device);
-      const what = generator ? "Generator" : "Capture";
-      setText(word, t(`${running ? "Stop" : "Start"} ${what}`));
+      setText(word, t((generator ? GENERATOR_WORDS : CAPTURE_WORDS)[running ? 1 : 0]));
       play.hidden = running;
       stop.hidden = !running;
       button.classList.toggle("running", running);

@@ -2,6 +2,7 @@
 
 import { clockText, dayText } from "../../../../core/shared/clocktext.ts";
 import { STRIP_DROPS } from "../../capturestrip.ts";
+import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { ageLabel, ageToU, BAND_HI, N_RES, stepU } from "../agechart/axis.ts";
 import type { HistoryChart } from "../historychart.ts";
@@ -59,7 +60,7 @@ function drawAges(chart: HistoryChart, ctx: CanvasRenderingContext2D): void {
     const at = chart.xOf(u);
     if (at > x + 18) ctx.fillText(text, at, y + h + 5);
   };
-  write("now", 2 * stepU());
+  write(t("now"), 2 * stepU());
   for (const age of BAND_HI) write(ageLabel(age), ageToU(age));
 }
 

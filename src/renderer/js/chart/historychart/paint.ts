@@ -1,5 +1,6 @@
 /** A history chart's whole picture, layer by layer. Nothing is kept from one to the next. */
 
+import { t } from "../../i18n.ts";
 import { edge, INTERVAL_LABEL, N_RES } from "../agechart.ts";
 import type { HistoryChart } from "../historychart.ts";
 import { line } from "../ink.ts";
@@ -50,7 +51,7 @@ function drawBands(chart: HistoryChart, ctx: CanvasRenderingContext2D, { x, y, h
     }
     ctx.globalAlpha = 0.7;
     ctx.fillStyle = theme.axis;
-    ctx.fillText(`Δ ${label}`, Math.max(x, left) + 4, y + 3);
+    ctx.fillText(`Δ ${t(label)}`, Math.max(x, left) + 4, y + 3);
     ctx.globalAlpha = 1;
   }
 }

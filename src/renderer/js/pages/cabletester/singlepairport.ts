@@ -35,7 +35,9 @@ export function createPairCards(id: number, p: PortIndex, signal: PageSignal) {
   const line = changeLine(signal);
   const button = el("button", { type: "button", text: "Run TDR test", onclick: () => fire() });
   const root = card(cardTitle(name), nothing, lines, el("div", { class: "actions" }, button, line));
-  const { holder, canvas } = chartCard(`${name} — signal quality (SQI)`, { heading: true });
+  const { holder, canvas } = chartCard(`${t(name)} — ${t("signal quality (SQI)")}`, {
+    heading: true,
+  });
   const chart = new LinearChart(canvas, {
     format: (sqi) => `${fixed(sqi)}/${BEST_SQI}`,
     span: SPAN_S,

@@ -60,7 +60,7 @@ export function createFlash(context: PageContext, { say, action }: Output) {
     const { button, tip } = IMAGES[kind];
     images[kind].replaceChildren(
       ...(shipped ?? []).map(({ path, file, version, label }) => {
-        const name = `${button} ${version}${label ? ` (${label})` : ""}`;
+        const name = `${t(button)} ${version}${label ? ` (${t(label)})` : ""}`;
         return action(name, t(tip, { f: file }), () => write(path, file, kind));
       }),
     );

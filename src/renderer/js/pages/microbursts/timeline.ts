@@ -47,7 +47,7 @@ export function createTimeline(context: PageContext, port: DetectorPort, onRate:
   function relabel(): void {
     for (const [k, label] of windowLabels(port.winScale).entries()) {
       const peak = peaks[k];
-      if (peak) peak.name = t(`Peak ${label}`);
+      if (peak) peak.name = t("Peak {w}", { w: label });
     }
     legend.refresh();
   }

@@ -15,7 +15,7 @@ export function createCopperPorts(
   change: ChangeSpeeds,
 ): Medium {
   const portCard = (p: PortIndex) =>
-    advCard(`PORT ${"AB"[p]} CONTROL`, (key, on) =>
+    advCard(t("PORT {p} CONTROL", { p: "AB"[p] }), (key, on) =>
       change((ports) => {
         applyOne(ports[p], key, on);
         if (isInline()) ports[1] = { ...ports[0] }; // whose own card is hidden
@@ -37,7 +37,7 @@ export function createCopperPorts(
 
     arrange(inline) {
       b.root.hidden = inline;
-      setText(a.heading, t(inline ? "LINK CONTROL" : "PORT A CONTROL"));
+      setText(a.heading, inline ? t("LINK CONTROL") : t("PORT {p} CONTROL", { p: "A" }));
     },
 
     async readStatus(draw) {

@@ -13,7 +13,7 @@ const SPAN_ONLY =
 
 export function createEee(id: number, p: PortIndex, answered: (well: boolean) => void) {
   const { row, input } = switchLine(
-    `EEE diagnostic (port ${"AB"[p]})`,
+    t("EEE diagnostic (port {p})", { p: "AB"[p] }),
     "Advertise 802.3az to make the link partner reveal its EEE advertisement. The link drops for a few seconds; SPAN mode only.",
     false,
     (on) => void setEee(on),
