@@ -14,6 +14,7 @@ const CHART =
 const escaped = TITLE.replace("<", "&lt;").replace(">", "&gt;");
 const REPORT = {
   title: TITLE,
+  lang: "en",
   head: `<section class="r-cover"><img class="r-logo" src="%LOGO%"><h1>${escaped}</h1></section>`,
   body: Array.from(
     { length: 60 },

@@ -33,7 +33,9 @@ export function writeTable(language, table) {
 /** Keeps of the texts that the window looked up those that the source alone does not tell. */
 export function rememberAsked(asked) {
   const told = collectTexts([]);
-  const more = [...collectTexts(asked).keys()].filter((text) => !told.has(text));
+  const more = [...collectTexts([...readJson(ASKED_FILE), ...asked]).keys()].filter(
+    (text) => !told.has(text),
+  );
   writeJson(ASKED_FILE, more.sort());
 }
 

@@ -58,6 +58,8 @@ export interface Refused {
 /** A finished report: three texts of escaped HTML. */
 export interface ReportDocument {
   title: string;
+  /** The code of the language it is written in. */
+  lang: string;
   head: string;
   body: string;
 }

@@ -94,6 +94,7 @@ describe("what the window saves", () => {
     expect(await handlers().saveReport(doc, "", { dest, format: "html" })).toBe(dest);
     const page = readFileSync(dest, "utf8");
     expect(page).toContain("<title>&lt;img src=x onerror=alert(1)&gt;</title>");
+    expect(page).toContain('<html lang="de"');
     expect(page).toMatch(/<img src="data:image\/png;base64,[\w+/=]+"> %LOGO% \$&\n<p>body<\/p>/);
     expect(readdirSync(folder)).toEqual(["r.html"]);
 

@@ -44,9 +44,9 @@ export function reportHandlers({ shell }: AppContext) {
 }
 
 /** Of the document's texts, the title alone comes as it was typed. */
-function reportPage({ title, head, body }: ReportDocument): string {
+function reportPage({ title, lang, head, body }: ReportDocument): string {
   return `<!doctype html>
-<html lang="en" data-theme="light">
+<html lang="${escapeMarkup(lang)}" data-theme="light">
 <head>
 <meta charset="utf-8">
 <title>${escapeMarkup(title)}</title>

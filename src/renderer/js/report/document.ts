@@ -86,6 +86,7 @@ export interface ReportContents {
   readonly dev: Unit | null | undefined;
   readonly appVersion: string;
   readonly title: string;
+  readonly lang?: string;
   /** The translation of the document's own words. */
   readonly t?: (text: string) => string;
 }
@@ -106,7 +107,7 @@ function identityRows({ dev, appVersion, t = (text) => text }: ReportContents): 
 
 /** `%LOGO%` stands for the wordmark, which the application process puts in. */
 export function buildDocument(contents: ReportContents): ReportDocument {
-  const { sections, dev, title, t = (text: string) => text } = contents;
+  const { sections, dev, title, lang = "en", t = (text: string) => text } = contents;
   const span = sections
     .map(({ html }) => /<p class="r-span">(.*?)<\/p>/s.exec(html)?.[1])
     .find((found) => found !== undefined);
@@ -130,5 +131,5 @@ export function buildDocument(contents: ReportContents): ReportDocument {
         `<section class="r-section"><div class="r-head"><h2>${escaped(part.title)}</h2></div>${part.html}</section>`,
     )
     .join("\n");
-  return { title, head, body };
+  return { title, lang, head, body };
 }

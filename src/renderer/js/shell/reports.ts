@@ -1,7 +1,7 @@
 /** The Report control: what the pages show, as one PDF or one HTML file. */
 
 import { messageOf } from "../../../core/shared/failure.ts";
-import { t } from "../i18n.ts";
+import { getLang, t } from "../i18n.ts";
 import { buildDocument, type ReportSection, renderBlocks } from "../report.ts";
 import type { Page } from "../types.ts";
 import { el, icon, notice, setText } from "../ui.ts";
@@ -114,6 +114,7 @@ export async function exportReport(
       dev,
       appVersion: kelvane.appVersion || "0.0.0",
       title: all ? title : `${title} - ${sections[0]?.title}`,
+      lang: getLang(),
       t,
     });
     const saved = await kelvane.saveReport(report, name, { dest, format });
@@ -136,7 +137,7 @@ async function sectionsOf(pages: readonly Page[]): Promise<ReportSection[]> {
   for (const page of pages) {
     try {
       const blocks = (await page.report?.())?.filter((block) => block !== null) ?? [];
-      if (blocks.length > 0) sections.push({ title: page.title, html: renderBlocks(blocks) });
+      if (blocks.length > 0) sections.push({ title: t(page.title), html: renderBlocks(blocks) });
     } catch (error) {
       console.error(`[report of ${page.title}]`, error); // the other pages still have theirs
     }
