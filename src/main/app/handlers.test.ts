@@ -89,7 +89,7 @@ describe("what the window saves", () => {
 
   it("is a report as one page, its title as it was typed", async () => {
     const title = "<img src=x onerror=alert(1)>";
-    const doc = { title, head: '<img src="%LOGO%"> %LOGO% $&', body: "<p>body</p>" };
+    const doc = { title, lang: "de", head: '<img src="%LOGO%"> %LOGO% $&', body: "<p>body</p>" };
     const dest = join(folder, "r.html");
     expect(await handlers().saveReport(doc, "", { dest, format: "html" })).toBe(dest);
     const page = readFileSync(dest, "utf8");
