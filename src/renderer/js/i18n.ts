@@ -5,6 +5,7 @@
 
 import de from "./i18n/de.json" with { type: "json" };
 import es from "./i18n/es.json" with { type: "json" };
+import fr from "./i18n/fr.json" with { type: "json" };
 import zh from "./i18n/zh.json" with { type: "json" };
 import { readStored, writeStored } from "./storage.ts";
 
@@ -19,6 +20,7 @@ const LANGUAGES: readonly Language[] = [
   ENGLISH,
   ["de", "Deutsch", de],
   ["es", "Español", es],
+  ["fr", "Français", fr],
   ["zh", "简体中文", zh],
 ];
 
