@@ -44,21 +44,31 @@ describe("a capture to disk", () => {
   test("takes the stream from another program's tunnel endpoint, and leaves it back", async () => {
     start("tap");
     await listed(TAP);
-    const other = startAnother();
-    const unit = await soon(() => other.idOf(TAP));
-    const endpoint = [0, { enabled: true, ip: "10.0.0.5" }];
-    await other.call({ kind: "tun", id: unit, op: "set", args: endpoint });
-    const watches = (told: object) =>
-      soon(async () =>
-        expect(await other.call({ kind: "tun", id: unit, op: "get" })).toMatchObject(told),
-      );
-    await watches({ watching: true });
     const id = host.idOf(TAP);
+    const other = startAnother();
+    await soon(() => other.idOf(TAP));
+    const endpoint = (program: typeof host, port: number, enabled: boolean) => {
+      const args = [port, { enabled, ip: `10.0.0.${port + 5}` }];
+      return program.call({ kind: "tun", id: program.idOf(TAP), op: "set", args });
+    };
+    const watches = (told: object, program = other) =>
+      soon(async () => {
+        const status = program.call({ kind: "tun", id: program.idOf(TAP), op: "get" });
+        expect(await status).toMatchObject(told);
+      });
+    await endpoint(other, 0, true);
+    await watches({ watching: true });
     expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
     await watches({ watching: false, paused: "another program", error: null });
     await soon(() => expect(host.lastReading(id)?.capture).toMatchObject({ running: true }));
     expect(await host.cap(id, "stop")).toBe(true);
     await watches({ watching: true, paused: null });
+
+    // Two endpoints in two programs: the second one waits for the first.
+    await endpoint(host, 1, true);
+    await watches({ watching: false, paused: "another program" }, host);
+    await endpoint(other, 0, false);
+    await watches({ watching: true, paused: null }, host);
   });
 
   test("is told of once, with how it ended, however short it was", async () => {

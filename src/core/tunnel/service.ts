@@ -11,6 +11,7 @@ import * as memcapture from "../memcapture.ts";
 import { messageOf } from "../shared/failure.ts";
 import type { EndpointConfig, TunnelStatus } from "../shared/tunnel.ts";
 import { isTested } from "../testlock.ts";
+import { unitLock } from "../unitlock.ts";
 import { parseIp } from "./addresses.ts";
 import { blockReader } from "./blockreader.ts";
 import { hwAble, hwApply } from "./cut.ts";
@@ -135,6 +136,7 @@ async function disarm(run: Run): Promise<void> {
   run.timer = undefined;
   run.shots = [];
   await letGo(run);
+  watchLock.release(run.unit.info.mac);
 }
 
 const ANNOUNCE_MS = 30_000;
@@ -154,10 +156,14 @@ async function tick(run: Run): Promise<void> {
   if (performance.now() - run.announcedAt >= ANNOUNCE_MS) announce(run);
 }
 
+/** Two programs' watches would take the stream from each other, and each miss most of it. */
+const watchLock = unitLock("tunnel");
+
 /** Another program's capture to disk holds no lock. */
 function isTaken({ unit, watching, paused }: Run): boolean {
   const { mac } = unit.info;
-  if (memcapture.heldElsewhere(mac) || (isTested(mac) && !paused.has("self test"))) return true;
+  if (!watchLock.take(mac) || memcapture.heldElsewhere(mac)) return true;
+  if (isTested(mac) && !paused.has("self test")) return true;
   if (watching || paused.has("capture") || !memcapture.hasHandle(unit.ddHandle)) return false;
   return memcapture.capturesToDisk(unit.ddHandle);
 }
