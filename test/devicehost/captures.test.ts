@@ -42,13 +42,13 @@ describe("a capture to disk", () => {
   });
 
   test("takes the stream from another program's tunnel endpoint, and leaves it back", async () => {
-    start("tap");
-    await listed(TAP);
+    start("tap", "gen");
+    await listed(TAP, GENERATOR);
     const id = host.idOf(TAP);
     const other = startAnother();
     await soon(() => other.idOf(TAP));
     const endpoint = (program: typeof host, port: number, enabled: boolean) => {
-      const args = [port, { enabled, ip: `10.0.0.${port + 5}` }];
+      const args = [port, { enabled, ip: `10.0.0.${port + 5}`, hw: port === 0 }];
       return program.call({ kind: "tun", id: program.idOf(TAP), op: "set", args });
     };
     const watches = (told: object, program = other) =>
@@ -56,13 +56,15 @@ describe("a capture to disk", () => {
         const status = program.call({ kind: "tun", id: program.idOf(TAP), op: "get" });
         expect(await status).toMatchObject(told);
       });
+    const cuts = { hw: { cutting: true, cut: expect.toSatisfy((cut) => cut > 0 && cut < 9000) } };
+    simSet("tap", "traffic.a", "tunnel");
     await endpoint(other, 0, true);
-    await watches({ watching: true });
+    await watches({ watching: true, ports: [cuts, {}] });
     expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
     await watches({ watching: false, paused: "another program", error: null });
     await soon(() => expect(host.lastReading(id)?.capture).toMatchObject({ running: true }));
     expect(await host.cap(id, "stop")).toBe(true);
-    await watches({ watching: true, paused: null });
+    await watches({ watching: true, paused: null, ports: [cuts, {}] });
 
     // Two endpoints in two programs: the second one waits for the first.
     await endpoint(host, 1, true);

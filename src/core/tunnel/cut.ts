@@ -6,7 +6,7 @@
 import * as capture from "../../main/capture.ts";
 import { hasHandle } from "../memcapture.ts";
 import { parseMac } from "./addresses.ts";
-import type { Port, Run } from "./run.ts";
+import { type CutStage, capturedElsewhere, type Port, type Run } from "./run.ts";
 
 /** The first bitstream with the stage. */
 const HW_FPGA = 448;
@@ -71,7 +71,8 @@ export function hwApply(run: Run, port: Port): void {
 }
 
 /** Adds what the unit's 16-bit counters moved since they were last read. */
-export function hwCounters({ unit }: Run, port: Port): void {
+export function hwCounters(run: Run, port: Port): void {
+  const { unit } = run;
   const { hw, index } = port;
   if (!hw.armed || !hasHandle(unit.ddHandle)) return;
   const read = capture.tunnelCutGet(unit.ddHandle, index);
@@ -83,7 +84,8 @@ export function hwCounters({ unit }: Run, port: Port): void {
     return;
   }
   const flushes = unit.ringFlushes ?? 0;
-  const before = flushes === hw.flushes ? hw.raw : { cut: 0, dropped: 0, misses: 0 };
+  const isCleared = flushes !== hw.flushes || wasClearedElsewhere(run, hw, read);
+  const before = isCleared ? { cut: 0, dropped: 0, misses: 0 } : hw.raw;
   const moved = (name: keyof typeof before) => (read[name] - before[name]) & 0xffff;
   const now = performance.now();
   const cut = moved("cut");
@@ -95,4 +97,14 @@ export function hwCounters({ unit }: Run, port: Port): void {
   hw.misses += moved("misses");
   const { dropped, misses } = read;
   Object.assign(hw, { raw: { cut: read.cut, dropped, misses }, flushes, readAt: now });
+}
+
+/** A counter that fell has run over, or another program emptied the ring to begin its capture. */
+function wasClearedElsewhere(run: Run, hw: CutStage, read: CutStage["raw"]): boolean {
+  const { raw } = hw;
+  const fell = read.cut < raw.cut || read.dropped < raw.dropped || read.misses < raw.misses;
+  hw.clearedElsewhere &&= run.paused.has("another program");
+  if (!fell || hw.clearedElsewhere || !capturedElsewhere(run)) return false;
+  hw.clearedElsewhere = true;
+  return true;
 }

@@ -1,6 +1,6 @@
 /** What tunnel termination knows of one unit and of its two ports. */
 
-import type { CaptureUnit } from "../memcapture.ts";
+import { type CaptureUnit, capturesToDisk, hasHandle, heldElsewhere } from "../memcapture.ts";
 import type { DeviceInfo } from "../shared/devices.ts";
 import type { PerPort } from "../shared/reading.ts";
 import type { ByteRule, TunnelEndpoint, TunnelKind, TunnelShape } from "../shared/tunnel.ts";
@@ -127,6 +127,8 @@ export interface CutStage {
   /** The 16-bit counters as last read, after so many flushes of the ring, which clear them. */
   raw: { cut: number; dropped: number; misses: number };
   flushes: number;
+  /** The capture that another program runs now has cleared them. */
+  clearedElsewhere: boolean;
   readAt: number | null;
 }
 
@@ -165,6 +167,7 @@ function portState(unitMac: Uint8Array, index: PortIndex): Port {
       written: "",
       raw: { cut: 0, dropped: 0, misses: 0 },
       flushes: 0,
+      clearedElsewhere: false,
       readAt: null,
     },
     device: null,
@@ -207,6 +210,12 @@ export function makeRun(unit: EndpointUnit): Run {
 }
 
 export const vidOf = ({ vlanId, learned }: Port): number => vlanId || learned.vid;
+
+/** Another program's capture to disk holds no lock. */
+export function capturedElsewhere({ unit, paused }: Run): boolean {
+  if (heldElsewhere(unit.info.mac)) return true;
+  return !paused.has("capture") && hasHandle(unit.ddHandle) && capturesToDisk(unit.ddHandle);
+}
 
 /** Others that load the unit's generator: an announcement would replace their frames. */
 export const generatorIsTaken = ({ unit, paused }: Run): boolean =>

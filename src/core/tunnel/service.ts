@@ -19,6 +19,7 @@ import { answersArp, pushEndpoint } from "./endpoint.ts";
 import { choose } from "./kinds.ts";
 import { announce, onFrame } from "./replies.ts";
 import {
+  capturedElsewhere,
   type EndpointUnit,
   forgetRun,
   generatorIsTaken,
@@ -159,13 +160,11 @@ async function tick(run: Run): Promise<void> {
 /** Two programs' watches would take the stream from each other, and each miss most of it. */
 const watchLock = unitLock("tunnel");
 
-/** Another program's capture to disk holds no lock. */
-function isTaken({ unit, watching, paused }: Run): boolean {
-  const { mac } = unit.info;
-  if (!watchLock.take(mac) || memcapture.heldElsewhere(mac)) return true;
-  if (isTested(mac) && !paused.has("self test")) return true;
-  if (watching || paused.has("capture") || !memcapture.hasHandle(unit.ddHandle)) return false;
-  return memcapture.capturesToDisk(unit.ddHandle);
+function isTaken(run: Run): boolean {
+  const { mac } = run.unit.info;
+  if (!watchLock.take(mac)) return true;
+  if (isTested(mac) && !run.paused.has("self test")) return true;
+  return run.watching ? memcapture.heldElsewhere(mac) : capturedElsewhere(run);
 }
 
 const READS_PER_TICK = 8;
