@@ -13,7 +13,8 @@ const CODE = `
   import { scopeOf } from "./pages/linkscope/state.ts";
   import { chartOf } from "./report.ts";
   document.documentElement.dataset.theme = "dark";
-  const scope = scopeOf({ id: 1, mac: "02:00:00:00:00:01", fpga: 496 });
+  const unit = { id: 1, mac: "02:00:00:00:00:01", fpga: 496 };
+  const scope = scopeOf({ deviceId: () => unit.id, device: () => unit });
   const port = scope.ports[0];
   const card = createCard(scope, port, {});
   document.getElementById("body").append(card.card);

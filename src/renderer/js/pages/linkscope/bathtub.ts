@@ -75,7 +75,7 @@ export class Bathtub extends Drawing {
     this.drawOpening(ctx, axes, plot);
   }
 
-  /** In one row, or in two where that is too long. Answers its height. */
+  /** In as many rows as it takes. Answers their height. */
   private drawLegend(ctx: CanvasRenderingContext2D, plot: BathtubPlot): number {
     const { dj, rj } = jitterOf(plot, this.oneGig);
     const items: [Zone, string][] = [
@@ -87,20 +87,19 @@ export class Bathtub extends Drawing {
     ctx.textAlign = "left";
     ctx.textBaseline = "alphabetic";
     ctx.lineWidth = 1;
-    const widths = items.map(([, text]) => CHIP + ctx.measureText(text).width);
-    const inOneRow = widths.reduce((sum, width) => sum + width + APART, -APART) <= this.w - 12;
     let [x, y] = [6, 11];
-    for (const [i, [zone, text]] of items.entries()) {
-      if (i === 2 && !inOneRow) [x, y] = [6, 11 + ROW];
+    for (const [zone, text] of items) {
+      const width = CHIP + ctx.measureText(text).width;
+      if (x > 6 && x + width > this.w - 6) [x, y] = [6, y + ROW];
       ctx.fillStyle = zone.fill;
       ctx.strokeStyle = this.colour(zone.edge);
       ctx.fillRect(x, y - 7, 9, 9);
       ctx.strokeRect(x, y - 7, 9, 9);
       ctx.fillStyle = this.colour("muted");
       ctx.fillText(text, x + CHIP, y);
-      x += (widths[i] ?? 0) + APART;
+      x += width + APART;
     }
-    return (inOneRow ? 1 : 2) * ROW + 4;
+    return y + 7;
   }
 
   private drawZones(

@@ -7,6 +7,7 @@ import { type FindingsView, showInterpretation } from "./interpret.ts";
 import { berOfQ, fitJitter } from "./jitterfit.ts";
 import { berText, type Figure, jitterDetail, jitterFigures, jitterLines } from "./jitterwords.ts";
 import type { DeepPoint, DeepResult, PortFindings } from "./records.ts";
+import { INCOMPLETE } from "./session.ts";
 
 const deepKey = (link: string) => `linkscope.jitter.${link}`;
 
@@ -46,7 +47,7 @@ export function finishJitter(
   const jitter = fitJitter(points, oneGig, port.lastEye?.cols ?? 65);
   if (!jitter) {
     setText(view.jitterEl, t("deep scan: not enough clean points (eye too closed?)"));
-    return "deep scan incomplete";
+    return INCOMPLETE;
   }
   const { fit, marks, plot } = jitter;
   port.jitFit = fit;

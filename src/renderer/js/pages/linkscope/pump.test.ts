@@ -283,6 +283,24 @@ it("a stopped scan leaves its port free at once, and the next click gets a sweep
   expectUntouched();
 });
 
+it("a deep scan whose port changes its speed gives no figures", async () => {
+  const scope = open(490);
+  const [a] = scope.ports;
+  const fit = vi.fn(() => null);
+  scope.view = { ...scope.view, fit };
+  await seconds(2);
+  scan(scope, a, "deep");
+  await seconds(5);
+  answers.eyeScanStart = (id: number, request: EyeScanSettings) => {
+    unitAnswers.eyeScanStart(id, request);
+    frames.at(-1)?.bytes.set([1], 15);
+    return true;
+  };
+  await seconds(20);
+  expect(a).toMatchObject({ scan: null, said: { text: "deep scan incomplete" } });
+  expect(fit).not.toHaveBeenCalled();
+});
+
 it("a deep scan keeps its line to the end, and a continuous one lets others through", async () => {
   const scope = open(490);
   const [a, b] = scope.ports;

@@ -9,7 +9,7 @@ import { bandBits } from "./amounts.ts";
 import { arm, EQUALISERS_HELD, holdEqualisers, RECEIVERS } from "./arming.ts";
 import { pointOf } from "./ladder.ts";
 import type { Eye, EyeFrame } from "./records.ts";
-import { completeScan, progress, refusalOf, stopScan, takeSweep } from "./session.ts";
+import { completeScan, INCOMPLETE, progress, refusalOf, stopScan, takeSweep } from "./session.ts";
 import { FPGA, fpgaOf, mustWait, type Scan, type Scope, type ScopePort } from "./state.ts";
 import { createStream, ENABLES, type EyeStream, NO_EYE, type Restore, SILENCED } from "./stream.ts";
 import { answers, isGrid, likelySeconds, longestSeconds, SHAPES, type Sweep } from "./sweeps.ts";
@@ -114,9 +114,12 @@ async function serve(pump: Pump, port: ScopePort): Promise<void> {
     scan.begun = true;
     scan.at = Date.now();
   }
-  const sweep = scan.looks[scan.landed - 1] ?? firstSweep(scope, port, scan);
-  const eye = await sweepOnce(pump, port, scan, sweep);
-  if (eye) follow(scope, port, scan, eye);
+  const look = scan.looks[scan.landed - 1];
+  const eye = await sweepOnce(pump, port, scan, look ?? firstSweep(scope, port, scan));
+  if (!eye) return;
+  // looks at two speeds have no jitter in common
+  if (look && look.oneGig !== !!eye.oneGig) stopScan(scope, port, { text: INCOMPLETE });
+  else follow(scope, port, scan, eye);
 }
 
 function firstSweep(scope: Scope, port: ScopePort, { kind }: Scan): Sweep {

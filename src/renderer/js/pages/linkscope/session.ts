@@ -13,6 +13,7 @@ import {
 import { comparedRate, SWEEP_OVERHEAD, type Sweep } from "./sweeps.ts";
 
 export const NO_LINK = "no link on this port - the eye needs an incoming signal";
+export const INCOMPLETE = "deep scan incomplete";
 const TEN_GIG_ONLY = "the eye scan runs at 10G only - this port is linked at 1 Gb/s";
 
 /** Why the port's eye cannot be seen just now; null when it can. */
