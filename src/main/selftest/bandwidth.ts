@@ -24,7 +24,6 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
   watchCore(test, r);
   const rungs: Rung[] = [];
   let clean = 0;
-  let firstBad = 0;
   for (const target of LADDER.filter((rate) => rate < lineMbps)) {
     const rung = await rateStep(test, target);
     if (!rung) {
@@ -36,10 +35,7 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
       const fell = `VCCINT fell to ${rung.sagged.toFixed(3)} V at ${target} Mb/s`;
       r.check("the rails held up", false, `${fell} - the climb stopped there`);
     }
-    if (rung.sagged !== null || rung.lost > 0) {
-      firstBad = target;
-      break;
-    }
+    if (rung.sagged !== null || rung.lost > 0) break;
     clean = target;
     await test.settle();
   }
@@ -47,7 +43,8 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
   for (const rung of rungs) r.note(`${rung.target} Mb/s offered`, rungText(rung));
   const highest = `${clean} Mb/s (${(clean / 8).toFixed(0)} MB/s)`;
   r.note("highest rate with no frame lost", clean ? highest : "none of the steps was clean");
-  if (firstBad) r.note("first rate that lost frames", `${firstBad} Mb/s`);
+  const lossy = rungs.find(({ lost }) => lost > 0);
+  if (lossy) r.note("first rate that lost frames", `${lossy.target} Mb/s`);
   r.check(
     "the unit captures cleanly at the rate this model does",
     clean >= floor,
