@@ -69,9 +69,10 @@ const FRAME_SETS = /^main.(frames.linksets|protoframes.sets)/;
 function isText(text, { path, call, property, first }) {
   if (!WINDOW.test(path)) {
     if (property === "name") return FRAME_SETS.test(path);
+    if (call === "logEvent") return readsAsWording(text);
     return TOLD.has(property) && readsAsWording(text);
   }
-  if (property === "word" || (call === "t" && first && !property)) return true;
+  if (call === "t" && first && !property) return true;
   return readsAsWording(text) && !CODE_PROPERTIES.has(property) && !CODE_CALLS.test(call ?? "");
 }
 
