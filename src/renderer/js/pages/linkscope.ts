@@ -94,8 +94,10 @@ export function createLinkScope(context: PageContext): Page {
     },
 
     clear(port) {
-      clearDeep(port, cardOf(port));
-      cardOf(port).eye.clear();
+      const card = cardOf(port);
+      clearDeep(port, card);
+      showInterpretation(port, card);
+      card.eye.clear();
     },
 
     showEye(port, eye) {
