@@ -72,7 +72,7 @@ function isText(text, { path, call, property, first }) {
     if (call === "logEvent") return readsAsWording(text);
     return TOLD.has(property) && readsAsWording(text);
   }
-  if (call === "t" && first && !property) return true;
+  if (property === "word" || (call === "t" && first && !property)) return true;
   return readsAsWording(text) && !CODE_PROPERTIES.has(property) && !CODE_CALLS.test(call ?? "");
 }
 

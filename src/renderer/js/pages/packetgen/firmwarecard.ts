@@ -19,9 +19,8 @@ export const createFirmwareCard = (context: PageContext): HTMLElement =>
         text: "Device page",
         onclick: () => context.openPage("Device"),
       }),
-      ", ",
       el("span", {
-        text: "which writes the HW firmware and restarts the unit; the capture pages go until you switch back.",
+        text: ", which writes the HW firmware and restarts the unit; the capture pages go until you switch back.",
       }),
     ),
   );
