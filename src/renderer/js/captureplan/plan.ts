@@ -28,7 +28,7 @@ const SIZES = [
 /** To three significant digits. */
 export function sizeLabel(bytes: number): string {
   const [worth, unit] = SIZES.find(([least]) => bytes >= least) ?? [1, "B"];
-  return `${Number((bytes / worth).toPrecision(3))} ${unit}`;
+  return `${Number((bytes / worth).toPrecision(3))} ${t(unit)}`;
 }
 
 export function timeLabel(seconds: number): string {

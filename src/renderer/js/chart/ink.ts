@@ -51,6 +51,17 @@ export function tipGround(
   ctx.stroke();
 }
 
+/** A text centred on `x`, moved to the left where it would leave a canvas of that width. */
+export function textWithin(
+  ctx: CanvasRenderingContext2D,
+  text: string,
+  x: number,
+  y: number,
+  width: number,
+): void {
+  ctx.fillText(text, Math.min(x, width - ctx.measureText(text).width / 2), y);
+}
+
 /** A few lines of text beside the pointer, inside the canvas. */
 export function textTip(
   ctx: CanvasRenderingContext2D,

@@ -5,7 +5,7 @@
 
 import { t } from "../i18n.ts";
 import { isSetBack } from "../setback.ts";
-import { line } from "./ink.ts";
+import { line, textWithin } from "./ink.ts";
 import { dataRange, fitted, niceStep, type Range } from "./linearchart/range.ts";
 import { type Sample, smooth } from "./linearchart/smooth.ts";
 import { plainNumber, wholeNumber } from "./numbers.ts";
@@ -208,8 +208,9 @@ export class LinearChart extends CanvasChart {
       const at = this.xOf(origin === "start" ? s : now - EDGE_S - s);
       if (at < x - 1 || at > x + w + 1) continue;
       line(ctx, at, y, at, y + h);
-      const text = timeText(s, step);
-      ctx.fillText(origin === "start" ? text : s === 0 ? t("now") : `-${text}`, at, y + h + 15);
+      const time = timeText(s, step);
+      const text = origin === "start" ? time : s === 0 ? t("now") : `-${time}`;
+      textWithin(ctx, text, at, y + h + 15, this.w);
     }
     ctx.setLineDash([]);
   }

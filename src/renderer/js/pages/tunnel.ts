@@ -50,7 +50,10 @@ export function createTunnel(context: PageContext): Page {
       paint,
       answered(error) {
         refusal.hidden = error === null;
-        refusal.say(error === null ? "" : `${t(`PORT ${"AB"[p]}`)}: ${t(error)}`, "bad");
+        refusal.say(
+          error === null ? "" : t("{what}: {why}", { what: t(`PORT ${"AB"[p]}`), why: t(error) }),
+          "bad",
+        );
       },
     }),
   );

@@ -35,7 +35,7 @@ export class TestLine implements PlannedTest {
     this.#again = el("button", {
       type: "button",
       title: "Run only this test",
-      "aria-label": `${t("Run only this test")}: ${t(name)}`,
+      "aria-label": t("{what}: {why}", { what: t("Run only this test"), why: t(name) }),
       onclick: runAlone,
     });
     this.#again.textContent = "▶";

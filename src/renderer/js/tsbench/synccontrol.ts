@@ -35,7 +35,9 @@ export function createSyncControl(id: number, refused: (why: string) => void) {
     setTip(choice, supported ? "" : t("forcing the sync source needs HW firmware 0486 or later"));
     if (document.activeElement !== choice && !switching) choice.value = mode;
     const forced = source.forced ? ` (${t("forced")})` : "";
-    setChip(lamp, `${t("synchronized to")}: ${t(source.label)}${forced}`, LOOKS[source.key]);
+    const what = t("synchronized to");
+    const why = `${t(source.label)}${forced}`;
+    setChip(lamp, t("{what}: {why}", { what, why }), LOOKS[source.key]);
   }
 
   /** The unit takes seconds to follow. */

@@ -6,6 +6,7 @@ import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { ageLabel, ageToU, BAND_HI, N_RES, stepU } from "../agechart/axis.ts";
 import type { HistoryChart } from "../historychart.ts";
+import { textWithin } from "../ink.ts";
 import { shortNumber } from "../numbers.ts";
 import { STRIP_ALPHA, STRIP_H, stripPieces } from "./strip.ts";
 
@@ -58,7 +59,7 @@ function drawAges(chart: HistoryChart, ctx: CanvasRenderingContext2D): void {
   const { x, y, h } = chart.plotRect();
   const write = (text: string, u: number) => {
     const at = chart.xOf(u);
-    if (at > x + 18) ctx.fillText(text, at, y + h + 5);
+    if (at > x + 18) textWithin(ctx, text, at, y + h + 5, chart.w);
   };
   write(t("now"), 2 * stepU());
   for (const age of BAND_HI) write(ageLabel(age), ageToU(age));

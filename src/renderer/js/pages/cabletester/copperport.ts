@@ -100,7 +100,7 @@ export function createPortCard(id: number, p: PortIndex, signal: PageSignal) {
     report(): ReportBlock {
       const name = `${t("Port")} ${"AB"[p]}`;
       const newest = result ?? automatic;
-      if (!newest) return note(`${name}: ${t("Not tested yet")}`);
+      if (!newest) return note(t("{what}: {why}", { what: name, why: t("Not tested yet") }));
       const kind = t(newest.auto ? "automatic test" : "manual test");
       return tableBlock(
         `${name} — ${kind}, ${new Date(newest.at).toLocaleString()}`,

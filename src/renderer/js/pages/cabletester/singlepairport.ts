@@ -71,7 +71,7 @@ export function createPairCards(id: number, p: PortIndex, signal: PageSignal) {
 
     report(): (ReportBlock | null)[] {
       const port = `${t("Port")} ${"AB"[p]}`;
-      if (!last) return [note(`${port}: ${t("no report")}`)];
+      if (!last) return [note(t("{what}: {why}", { what: port, why: t("no report") }))];
       return [
         facts(
           port,

@@ -66,7 +66,10 @@ export function createDeviceTime(id: number, signal: PageSignal) {
       error: messageOf(failure),
     }));
     if (answer?.ok) status.say(t("time set"), "ok");
-    else status.failed(answer?.error ? `${t("failed")}: ${t(answer.error)}` : "failed");
+    else
+      status.failed(
+        answer?.error ? t("{what}: {why}", { what: t("failed"), why: t(answer.error) }) : "failed",
+      );
   }
 
   const button = (text: string, set: SetTime) => {

@@ -43,7 +43,9 @@ export function statusRows(
     ...(hw.armed ? [] : [["Other packets", words(port.otherFrames)] as const]),
     ["Filter", filterText(port)],
     ["De-tunnel", cutText(port)],
-    ...(paused ? [["Watch", `${t("paused")}: ${t(paused)}`, "warn"] as const] : []),
+    ...(paused
+      ? [["Watch", t("{what}: {why}", { what: t("paused"), why: t(paused) }), "warn"] as const]
+      : []),
     ...(error ? [["Error", error, "bad"] as const] : []),
   ];
 }
