@@ -23,7 +23,7 @@ const VARIANT = { label: "Variant", value: (unit: DeviceInfo) => unit.variant };
 const MAC = { label: "MAC address", value: (unit: DeviceInfo) => unit.mac };
 const USB = {
   label: "USB speed",
-  value: (unit: DeviceInfo) => USB_MODES.get(unit.usbMode) ?? t("Not available"),
+  value: (unit: DeviceInfo) => t(USB_MODES.get(unit.usbMode) ?? "Not available"),
 };
 const API: IdentityRow = {
   label: "API version",
