@@ -32,7 +32,7 @@ export function pickFrames(
       { label: "Bytes", width: "64px", num: true },
       { label: "Source", width: "3fr" },
       { label: "Type", width: "4fr" },
-      { label: "Port", width: "54px" },
+      { label: "Port", width: "66px" },
     ],
     cells: (row, place) => [
       (place + 1).toLocaleString(),
