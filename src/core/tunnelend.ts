@@ -3,5 +3,5 @@
  * switch or router sends its tunnelled traffic.
  */
 
-export { configure, pause, resume, shutdown } from "./tunnel/service.ts";
+export { configure, pause, resume, shutdown, watchedElsewhere } from "./tunnel/service.ts";
 export { status } from "./tunnel/status.ts";

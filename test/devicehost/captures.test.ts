@@ -60,6 +60,12 @@ describe("a capture to disk", () => {
     simSet("tap", "traffic.a", "tunnel");
     await endpoint(other, 0, true);
     await watches({ watching: true, ports: [cuts, {}] });
+    // The watch is neither a capture nor what a closed program left.
+    const read = host.readings.length;
+    await soon(() => {
+      const readings = host.readings.slice(read).filter((reading) => reading.id === id);
+      expect(readings[1]?.captureState).toMatchObject({ kind: "none", orphan: false });
+    });
     expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
     await watches({ watching: false, paused: "another program", error: null });
     await soon(() => expect(host.lastReading(id)?.capture).toMatchObject({ running: true }));

@@ -160,6 +160,9 @@ async function tick(run: Run): Promise<void> {
 /** Two programs' watches would take the stream from each other, and each miss most of it. */
 const watchLock = unitLock("tunnel");
 
+/** A watch gives way to every capture and holds no capture lock: it is no closed program's leftover. */
+export const watchedElsewhere = (mac: string | null): boolean => watchLock.heldElsewhere(mac);
+
 function isTaken(run: Run): boolean {
   const { mac } = run.unit.info;
   if (!watchLock.take(mac)) return true;

@@ -165,12 +165,14 @@ function readCaptureState(entry: UnitEntry, handle: number, reading: Reading): v
   const state = capture.captureState(handle);
   if (!state) return;
   const { mac } = entry.info;
-  const inMemory = state.kind === "memory";
-  const isOurs = inMemory && memcapture.ownsCapture(mac, entry);
-  const orphan = inMemory && !isOurs && !capturelock.heldElsewhere(mac);
-  reading.captureState = { ...state, kind: isOurs ? "none" : state.kind, orphan };
+  const isOthers = state.kind === "memory" && !memcapture.ownsCapture(mac, entry);
+  const isHeld = isOthers && capturelock.heldElsewhere(mac);
+  // What a tunnel endpoint watches is no capture to the user, whichever program runs it.
+  const inMemory = isHeld || (isOthers && !tunnelend.watchedElsewhere(mac));
+  const kind = state.kind === "memory" && !inMemory ? "none" : state.kind;
+  reading.captureState = { ...state, kind, orphan: inMemory && !isHeld };
 
-  const elsewhere = inMemory && !isOurs && !reading.capture?.running;
+  const elsewhere = inMemory && !reading.capture?.running;
   if (entry.lastOther !== undefined && entry.lastOther !== elsewhere) {
     const message = elsewhere
       ? "A capture started outside the Manager"
