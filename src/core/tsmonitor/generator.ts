@@ -1,10 +1,9 @@
 /** The evenly spaced frames of a run, sent by another unit's generator. */
 
 import * as device from "../../main/device/index.ts";
+import { WORD_NS } from "../shared/pacing.ts";
 import type { MonitorConfig } from "../shared/stability.ts";
 
-/** One gap word of the generator. */
-const WORD_NS = 6.4;
 /** Frames go out until the generator is stopped. */
 const MOST_FRAMES = 0xffffffff;
 const EACH_ITS_PORT = 4;

@@ -1,13 +1,12 @@
 /** Addresses as people type them and as frames hold them. */
 
+export { macText as macToString } from "../../main/capture/convert.ts";
+
 const MAC = /^[\da-f]{2}([:-][\da-f]{2}){5}$/i;
 
 export function parseMac(text: string): Uint8Array | null {
   return MAC.test(text) ? Uint8Array.from(text.split(/[:-]/), (byte) => parseInt(byte, 16)) : null;
 }
-
-export const macToString = (mac: Uint8Array): string =>
-  Array.from(mac, (byte) => byte.toString(16).padStart(2, "0")).join(":");
 
 /** The address `n` further on. */
 export function macPlus(mac: Uint8Array, n: number): Uint8Array {

@@ -1,6 +1,6 @@
 /** What a port with an address of its own sends. The hardware adds the FCS. */
 
-import { be16 } from "../shared/frame/bytes.ts";
+import { be16, put16 } from "../shared/frame/bytes.ts";
 import { internetChecksum } from "../shared/frame/checksum.ts";
 
 const MIN_FRAME = 60;
@@ -94,9 +94,4 @@ export function icmpEchoReply(request: Uint8Array, l3: number): Uint8Array | nul
   reply[icmp] = 0;
   put16(reply, icmp + 2, internetChecksum(reply, icmp, end, icmp + 2));
   return padded(reply);
-}
-
-function put16(frame: Uint8Array, at: number, value: number): void {
-  frame[at] = value >> 8;
-  frame[at + 1] = value & 0xff;
 }

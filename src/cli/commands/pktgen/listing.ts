@@ -1,6 +1,7 @@
 /** A frame list as it would be loaded, without a unit. */
 
 import { BRAM_BYTES, MIN_FRAME_BYTES } from "../../../core/shared/generatorframe.ts";
+import { WORD_NS } from "../../../core/shared/pacing.ts";
 import * as capture from "../../../main/capture.ts";
 import { MODE_NAMES } from "../../../main/pktgen.ts";
 import { die, letter, textOf } from "../../args.ts";
@@ -37,7 +38,7 @@ const columns = (widths: readonly number[], cells: readonly (string | number)[])
 const SHOWN = [4, 6, -9, -9, -6, -12, -12, 0];
 const LAID_OUT = [4, 6, 8, 8, 8, 8];
 
-const microseconds = (words: number) => `${((words * 6.4) / 1000).toFixed(3)} us`;
+const microseconds = (words: number) => `${((words * WORD_NS) / 1000).toFixed(3)} us`;
 
 export async function show(call: Call): Promise<Answer> {
   const rows = (await framesOf(call, "show")).map(rowOf);

@@ -1,6 +1,11 @@
-// Readers of multi-byte numbers. A byte past the end of the frame counts as 0 in all of them.
+// Multi-byte numbers in a frame. A byte past its end is read as 0.
 
 export const be16 = (f: Uint8Array, at: number): number => ((f[at] ?? 0) << 8) | (f[at + 1] ?? 0);
+
+export function put16(f: Uint8Array, at: number, value: number): void {
+  f[at] = value >> 8;
+  f[at + 1] = value;
+}
 
 export const be24 = (f: Uint8Array, at: number): number => (be16(f, at) << 8) | (f[at + 2] ?? 0);
 

@@ -1,5 +1,5 @@
-import { be16 } from "../../../core/shared/frame/bytes.ts";
-import { internetChecksum, l4Checksum } from "../../../core/shared/frame/checksum.ts";
+import { be16, put16 } from "../../../core/shared/frame/bytes.ts";
+import { fold, internetChecksum, l4Checksum } from "../../../core/shared/frame/checksum.ts";
 import type { EditResult } from "../dissect/nodes.ts";
 import { frameFields, type IpFieldMap } from "./locate.ts";
 import { NOT_IPV4, NOT_IPV6, parseIpv4, parseIpv6, parseUint } from "./parse.ts";
@@ -85,16 +85,8 @@ function transportSum(
   for (let o = at; o < at + size; o += 2) {
     sum += (~be16(before, o) & 0xffff) + be16(after, o);
   }
-  while (sum > 0xffff) {
-    sum = (sum & 0xffff) + (sum >>> 16);
-  }
-  const checksum = ~sum & 0xffff;
+  const checksum = fold(sum);
   return fields.proto === UDP && checksum === 0 ? 0xffff : checksum;
-}
-
-function put16(frame: Uint8Array, at: number, value: number): void {
-  frame[at] = value >> 8;
-  frame[at + 1] = value;
 }
 
 /** The checksum that an IPv4 header should have. */

@@ -1,3 +1,4 @@
+import { put16 } from "../../../core/shared/frame/bytes.ts";
 import { be16 } from "../dissect/bytes.ts";
 import { baseKey } from "../dissect/names.ts";
 import { dissect, type FrameNode, type Raw } from "../dissect.ts";
@@ -11,7 +12,6 @@ import {
   LONGEST,
   layerAt,
   optionsAt,
-  put16,
   setHeaderLength,
   typeAt,
 } from "./layers.ts";

@@ -50,11 +50,6 @@ const IP_TYPES = new Map([
 export const ipTypeAt = (frame: Uint8Array, at: number): number | undefined =>
   IP_TYPES.get((frame[at] ?? 0) >> 4);
 
-export function put16(frame: Uint8Array, at: number, value: number): void {
-  frame[at] = value >> 8;
-  frame[at + 1] = value;
-}
-
 // IPv4 and TCP headers end in options, and count their length in words of 4 bytes, in half a byte.
 
 const SHORTEST = 20;

@@ -1,7 +1,8 @@
+import { put16 } from "../../../core/shared/frame/bytes.ts";
 import { baseKey } from "../dissect/names.ts";
 import { dissect, type FrameNode, type Raw } from "../dissect.ts";
 import { type LayerEdit, type Splice, splice } from "../frameedit/splice.ts";
-import { headerLength, ipTypeAt, optionsAt, put16, setHeaderLength, typeAt } from "./layers.ts";
+import { headerLength, ipTypeAt, optionsAt, setHeaderLength, typeAt } from "./layers.ts";
 
 type Plan = Splice | "none" | "only";
 

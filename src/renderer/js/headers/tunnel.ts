@@ -1,8 +1,9 @@
+import { put16 } from "../../../core/shared/frame/bytes.ts";
 import { baseKey } from "../dissect/names.ts";
 import { TRAILER } from "../dissect/raw.ts";
 import { dissect, type FrameNode, fillFrame, preLen, type Raw, withFcs } from "../dissect.ts";
 import { type LayerEdit, splice } from "../frameedit/splice.ts";
-import { endOf, ipTypeAt, isIp, put16, typeAt } from "./layers.ts";
+import { endOf, ipTypeAt, isIp, typeAt } from "./layers.ts";
 
 /** Another frame in place of one, sent as that was: a raw one with its preamble, and an FCS. */
 export const reframe = (old: Uint8Array, raw: Raw, frame: Uint8Array): Uint8Array =>

@@ -1,8 +1,8 @@
+import { put16 } from "../../../core/shared/frame/bytes.ts";
 import { be16 } from "../dissect/bytes.ts";
 import { baseKey } from "../dissect/names.ts";
 import { dissect, type Raw } from "../dissect.ts";
 import type { LayerEdit } from "../frameedit/splice.ts";
-import { put16 } from "../headers/layers.ts";
 import { refill } from "./payload.ts";
 import { slotOf } from "./slot.ts";
 

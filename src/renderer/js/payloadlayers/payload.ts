@@ -1,8 +1,9 @@
+import { put16 } from "../../../core/shared/frame/bytes.ts";
 import { be16 } from "../dissect/bytes.ts";
 import { baseKey, FIRST_TYPE } from "../dissect/names.ts";
 import { dissect, type FrameNode, type Raw } from "../dissect.ts";
 import { type LayerEdit, type Splice, splice } from "../frameedit/splice.ts";
-import { layerAt, put16 } from "../headers/layers.ts";
+import { layerAt } from "../headers/layers.ts";
 import { type PayloadSlot, slotOf } from "./slot.ts";
 
 /** What a layer names its payload by. */
