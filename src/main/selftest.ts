@@ -3,6 +3,7 @@
  * where the unit is, in the device host or in the command-line tool.
  */
 
+import * as benchlock from "../core/benchlock.ts";
 import { keepDetectors } from "../core/keepdetectors.ts";
 import { captureRefusal } from "../core/memcapture.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../core/shared/selftest.ts";
@@ -45,6 +46,7 @@ async function begin(test: SelfTest): Promise<void> {
   const { mac } = test.entry.info;
   if (!testlock.take(mac)) throw new Error(RUNS_ALREADY);
   try {
+    if (benchlock.heldElsewhere(mac)) throw new Error(benchlock.GENERATOR_TAKEN);
     const refusal = await captureRefusal(test.entry);
     if (refusal) throw new Error(refusal);
     // Older units turn their detectors on with each capture.

@@ -1,13 +1,18 @@
 /** The timestamp stability bench, from its start to whatever ends it. */
 
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../src/core/shared/stability.ts";
 import type { SyncState } from "../../src/core/shared/unitrecords.ts";
+import { tool } from "../program/tool.ts";
 import { COPPER, folder, GENERATOR, host, LOOP, soon, start, startAnother, TAP } from "./host.ts";
 
 const LATCH_CONTROL = 0x0184;
 const SYNC_OVERRIDE = 0x0185;
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
 
 let tap = 0;
 let gen = 0;
@@ -104,6 +109,34 @@ test("keeps the stream and the generator to itself", async () => {
   await soon(async () =>
     expect(await diag(tap, "tsGet", 31, 600)).toMatchObject({ error: "the generator is gone" }),
   );
+});
+
+test("no other program gets at the generator it drives", async () => {
+  await begin();
+  vi.stubEnv("HOME", folder);
+  const other = startAnother();
+  await soon(() => [other.idOf(LOOP), other.idOf(GENERATOR)]);
+  await run(tap, { genId: gen });
+  await measured(100);
+
+  const taken = /the generator is in use by the timestamp stability bench/;
+  const generator = other.idOf(GENERATOR);
+  const stop = { kind: "dev" as const, id: generator, method: "pktgenStop", args: [0] };
+  await expect(other.call(stop)).rejects.toThrow(taken);
+  const request = { id: other.idOf(LOOP), op: "tsStart", args: [{ genId: generator }, 31] };
+  expect(await other.call({ kind: "diag", ...request })).toHaveProperty(
+    "error",
+    expect.stringMatching(taken),
+  );
+  for (const line of ["pktgen start", "pktgen route A", "selftest"]) {
+    const { code, output, errors } = await tool(`${line} -d ${GENERATOR}`);
+    expect([code, output + errors]).toEqual([1, expect.stringMatching(taken)]);
+  }
+  expect((await tool(`pktgen status -d ${GENERATOR}`)).output).toMatch(/: running, \d+ sent/);
+
+  await diag(tap, "tsStop", 31);
+  expect(await tool(`pktgen start -d ${GENERATOR}`)).toMatchObject({ code: 0 });
+  expect(await other.call(stop)).toBe(true);
 });
 
 test("loses none of 20,000 frames a second, and the readings go on", async () => {

@@ -1,7 +1,8 @@
 /** The packet generator of the SFP units. What a frame contains is the caller's business. */
 
+import * as benchlock from "../../core/benchlock.ts";
 import * as capture from "../../main/capture.ts";
-import { brief } from "../answers.ts";
+import { brief, failed } from "../answers.ts";
 import { die } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { hold } from "../hold.ts";
@@ -37,8 +38,18 @@ async function pktgen(call: Call): Promise<Answer> {
   const work = await verb({ ...call, words });
   const unit = await pick(call.opts);
   const { device, info } = await hold(unit);
+  if (!onlyAsks(call) && benchlock.heldElsewhere(unit.mac)) {
+    return failed(unit, benchlock.GENERATOR_TAKEN);
+  }
   // An engine that runs can be stopped in any mode.
   return (word !== "stop" && wrongMode(unit, info.fpga ?? 0)) || work({ unit, device });
+}
+
+const SETTINGS: ReadonlySet<string> = new Set(["profile", "pps", "route"]);
+
+function onlyAsks({ words: [word = "status", setting = "show"], opts }: Call): boolean {
+  const changes = setting !== "show" || opts.has("shape") || opts.has("lead");
+  return word === "status" || (SETTINGS.has(word) && !changes);
 }
 
 const GENERATOR = TRAFFIC_MODES.indexOf("generator");

@@ -1,5 +1,6 @@
 /** What tunnel termination knows of one unit and of its two ports. */
 
+import * as benchlock from "../benchlock.ts";
 import { type CaptureUnit, capturesToDisk, hasHandle, heldElsewhere } from "../memcapture.ts";
 import type { DeviceInfo } from "../shared/devices.ts";
 import type { PerPort } from "../shared/reading.ts";
@@ -218,7 +219,10 @@ export function capturedElsewhere({ unit, paused }: Run): boolean {
 }
 
 /** Others that load the unit's generator: an announcement would replace their frames. */
-export const generatorIsTaken = ({ unit, paused }: Run): boolean =>
-  paused.has("self test") || paused.has("stability bench") || isTested(unit.info.mac);
+export const generatorIsTaken = ({ unit: { info }, paused }: Run): boolean =>
+  paused.has("self test") ||
+  paused.has("stability bench") ||
+  isTested(info.mac) ||
+  benchlock.heldElsewhere(info.mac);
 
 export const ownMacs = ({ ports }: Run): string[] => ports.map(({ mac }) => macToString(mac));

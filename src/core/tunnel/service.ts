@@ -5,6 +5,7 @@
 
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
+import * as benchlock from "../benchlock.ts";
 import { inOrder } from "../inorder.ts";
 import { keepDetectors } from "../keepdetectors.ts";
 import * as memcapture from "../memcapture.ts";
@@ -167,6 +168,7 @@ function isTaken(run: Run): boolean {
   const { mac } = run.unit.info;
   if (!watchLock.take(mac)) return true;
   if (isTested(mac) && !run.paused.has("self test")) return true;
+  if (benchlock.heldElsewhere(mac)) return true;
   return run.watching ? memcapture.heldElsewhere(mac) : capturedElsewhere(run);
 }
 

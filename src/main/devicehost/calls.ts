@@ -1,6 +1,7 @@
 /** What the application process can ask of the host, by the kind of the call. */
 
 import { setImmediate as afterReply } from "node:timers/promises";
+import { GENERATOR_TAKEN } from "../../core/benchlock.ts";
 import { BEING_WRITTEN } from "../../core/flashwrite.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -22,7 +23,7 @@ import { LOG_CALLS } from "./events.ts";
 import { post } from "./host.ts";
 import type { HostCall } from "./messages.ts";
 import { expectRestart } from "./scan.ts";
-import { benchOwns, GENERATOR_TAKEN } from "./stabilitybench.ts";
+import { benchOwns } from "./stabilitybench.ts";
 
 /** Beside frames and events: what needs no word with the unit, or ends what was begun here. */
 const ALWAYS: ReadonlySet<string> = new Set([

@@ -1,5 +1,6 @@
 /** The runs of the timestamp monitor: one on each unit at most, whether or not a window looks on. */
 
+import * as benchlock from "../../core/benchlock.ts";
 import { inOrder } from "../../core/inorder.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -15,9 +16,6 @@ type Monitor = TsMonitor<UnitEntry>;
 
 const PUMP_MS = 50;
 
-export const GENERATOR_TAKEN =
-  "the generator is in use by the timestamp stability bench (Diagnostic page) - stop it there first";
-
 const GENERATOR_GONE = "the generator is gone";
 
 /** By the unit they watch: from before their start until their end has begun. */
@@ -32,9 +30,10 @@ export function monitorOf(entry: UnitEntry): Monitor | undefined {
   return monitor?.running ? monitor : undefined;
 }
 
-/** Whether a monitor drives the unit's generator. */
+/** Whether a monitor drives the unit's generator, here or in another program. */
 export function benchOwns(entry: UnitEntry): boolean {
-  return [...monitors.values()].some(({ gen }) => gen === entry);
+  const isDriven = [...monitors.values()].some(({ gen }) => gen === entry);
+  return isDriven || benchlock.heldElsewhere(entry.info.mac);
 }
 
 /** Whether a run reads the unit's memory stream: whoever else armed it would take its frames. */
@@ -51,8 +50,11 @@ export function startMonitor(
     const isNamed = genId !== null && genId !== undefined && config.capture !== false;
     const gen = (isNamed && units.get(genId)) || null;
     if (isNamed && !gen) return { error: GENERATOR_GONE };
-    if (gen && benchOwns(gen)) return { error: GENERATOR_TAKEN };
+    if (gen && (benchOwns(gen) || !benchlock.take(gen.info.mac))) {
+      return { error: benchlock.GENERATOR_TAKEN };
+    }
     if ([entry, gen].some((unit) => unit && isTested(unit.info.mac))) {
+      if (gen) benchlock.release(gen.info.mac);
       return { error: RUNS_ALREADY };
     }
 
@@ -64,7 +66,7 @@ export function startMonitor(
       await keepDetectors(entry, () => monitor.start());
     } catch (failure) {
       monitors.delete(entry);
-      resumeTunnels(monitor);
+      giveBack(monitor);
       return { error: messageOf(failure) };
     }
     pumpTimer ??= setInterval(safe(pump, "monitor"), PUMP_MS);
@@ -83,14 +85,19 @@ async function end(entry: UnitEntry): Promise<Monitor | undefined> {
   try {
     await monitor.stop();
   } finally {
-    resumeTunnels(monitor);
+    giveBack(monitor);
   }
   return monitor;
 }
 
-function resumeTunnels({ unit, gen }: Monitor): void {
+function giveBack({ unit, gen }: Monitor): void {
   tunnelend.resume(unit, "timestamp monitor");
-  if (gen) tunnelend.resume(gen, "stability bench");
+  if (gen) giveBackGenerator(gen);
+}
+
+function giveBackGenerator(gen: UnitEntry): void {
+  benchlock.release(gen.info.mac);
+  tunnelend.resume(gen, "stability bench");
 }
 
 /** For a process that ends: generators would go on sending without it. */
@@ -105,6 +112,7 @@ function pump(): void {
     if (!monitor.running) continue;
     // What has its id by now is another unit.
     if (monitor.gen && !isListed(monitor.gen)) {
+      giveBackGenerator(monitor.gen);
       monitor.gen = null;
       monitor.error = GENERATOR_GONE;
     }
