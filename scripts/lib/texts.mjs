@@ -63,7 +63,7 @@ const readsAsWording = (text) =>
   (/\p{L}.*\s.*\p{L}/su.test(text) || /^\p{Lu}\p{L}+/u.test(text)) && !IDENTIFIER.test(text);
 
 /** What other processes tell the window, and the names and aims of the generator's frame sets. */
-const TOLD = new Set(["error", "why", "name"]);
+const TOLD = new Set(["error", "event", "why", "name"]);
 const FRAME_SETS = /^main.(frames.linksets|protoframes.sets)/;
 
 function isText(text, { path, call, property, first }) {

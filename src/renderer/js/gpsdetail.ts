@@ -36,7 +36,7 @@ function statusChips({ dop, pps, survey }: GpsView): HTMLElement[] {
   ];
   if (!survey) return chips;
   const look = TRAIM_LOOK[survey.traim ?? -1] ?? "warn";
-  return [...chips, chip(`TRAIM ${wordOf(TRAIM, survey.traim)}`, look)];
+  return [...chips, chip(`TRAIM ${t(wordOf(TRAIM, survey.traim))}`, look)];
 }
 
 export function createGpsCard(context: PageContext) {

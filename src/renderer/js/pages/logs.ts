@@ -3,6 +3,7 @@
 import { dayAndClockText } from "../../../core/shared/clocktext.ts";
 import { messageOf } from "../../../core/shared/failure.ts";
 import type { Event } from "../../../core/shared/reading.ts";
+import { t } from "../i18n.ts";
 import { table as tableBlock } from "../report/blocks.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
@@ -135,8 +136,9 @@ export function createLogs(context: PageContext): Page {
       await load(); // the page may never have been shown
       const lines = passing()
         .slice(-REPORTED)
-        .map(({ at, source, message }) => [new Date(at).toLocaleString(), source, message]);
-      return lines.length > 0 ? [tableBlock("Event log", HEADERS, lines)] : null;
+        .map(({ at, source, message }) => [new Date(at).toLocaleString(), t(source), t(message)]);
+      const heads = HEADERS.map((head) => t(head));
+      return lines.length > 0 ? [tableBlock(t("Event log"), heads, lines)] : null;
     },
   };
 }

@@ -4,6 +4,7 @@
  */
 
 import { BAND_HI } from "../chart/agechart.ts";
+import { t } from "../i18n.ts";
 import { el } from "../ui/element.ts";
 import { type ChartTheme, themeColors } from "../ui/theme.ts";
 import type { ChartBlock, ChartLine } from "./blocks.ts";
@@ -154,7 +155,7 @@ export function chartsOf(
     chart.bandOnly = band;
     const picture = chartImage(chart, WIDTH, height, band);
     chart.bandOnly = shown;
-    if (picture) pictures.push({ ...picture, title: `${title} — ${BAND_NAME[band]}` });
+    if (picture) pictures.push({ ...picture, title: `${title} — ${t(BAND_NAME[band] ?? "")}` });
   }
   return pictures;
 }

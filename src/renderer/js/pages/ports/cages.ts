@@ -65,7 +65,7 @@ function createCage(id: number, port: number, letter: "A" | "B") {
       if (!rows) return facts(title, [[t("SFP module"), t("no module")]]);
       return facts(
         `${title} — ${t("SFP module")}`,
-        rows.map(([label, value]) => value !== undefined && [t(label), value]),
+        rows.map(([label, value]) => value !== undefined && [t(label), t(value)]),
       );
     },
   };
