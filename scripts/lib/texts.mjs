@@ -62,14 +62,14 @@ const hasWords = (text) =>
 const readsAsWording = (text) =>
   (/\p{L}.*\s.*\p{L}/su.test(text) || /^\p{Lu}\p{L}+/u.test(text)) && !IDENTIFIER.test(text);
 
-/** What other processes tell the window, and the names and aims of the generator's frame sets. */
+/** What other processes tell the window, and where they name what it lists. */
 const TOLD = new Set(["error", "event", "why", "name"]);
-const FRAME_SETS = /^main.(frames.linksets|protoframes.sets)/;
+const LISTED = /^main.(frames.linksets|protoframes.sets|selftest.plan)/;
 
 function isText(text, { path, call, property, first }) {
   if (!WINDOW.test(path)) {
-    if (property === "name") return FRAME_SETS.test(path);
-    if (call === "logEvent") return readsAsWording(text);
+    if (property === "name") return LISTED.test(path);
+    if (call === "logEvent" || call === "skip") return readsAsWording(text);
     return TOLD.has(property) && readsAsWording(text);
   }
   if (property === "word" || (call === "t" && first && !property)) return true;
