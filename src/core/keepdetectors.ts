@@ -1,12 +1,8 @@
 /** The microburst detectors of a unit whose data path is about to start. */
 
 import * as device from "../main/device/index.ts";
+import { FPGA_DETECTOR, FPGA_STREAM } from "./shared/bitstreams.ts";
 import type { DeviceInfo } from "./shared/devices.ts";
-
-/** The first bitstream with a detector. */
-export const FPGA_DETECTOR = 353;
-/** From this one on the figures travel in the stream, and nowhere else. */
-export const FPGA_STREAM = 466;
 
 const BOTH = [0, 1] as const;
 

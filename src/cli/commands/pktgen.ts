@@ -1,6 +1,7 @@
 /** The packet generator of the SFP units. What a frame contains is the caller's business. */
 
 import * as benchlock from "../../core/benchlock.ts";
+import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed } from "../answers.ts";
 import { die } from "../args.ts";
@@ -53,15 +54,13 @@ function onlyAsks({ words: [word = "status", setting = "show"], opts }: Call): b
 }
 
 const GENERATOR = TRAFFIC_MODES.indexOf("generator");
-/** The first FPGA version that generates with a firmware of its own. */
-const OWN_FIRMWARE = 470;
 
 /** Why the unit generates nothing as it is set up; null when it can, or does not say. */
 function wrongMode(unit: UnitDescription, fpga: number): Answer | null {
   const mode = capture.trafficMode(unit.handle)?.mode ?? GENERATOR;
   if (mode === GENERATOR) return null;
   const why =
-    fpga >= OWN_FIRMWARE
+    fpga >= FPGA_KINDS
       ? "the unit runs the capture firmware - load the generator firmware first (Kelvane Manager, Device page)"
       : `the unit is in ${TRAFFIC_MODES[mode] ?? "capture"} mode - switch it first: mode set --mode generator`;
   const error = `the packet generator is off: ${why}`;

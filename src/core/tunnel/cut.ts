@@ -5,14 +5,12 @@
 
 import * as capture from "../../main/capture.ts";
 import { hasHandle } from "../memcapture.ts";
+import { FPGA_TUNNEL_CUT } from "../shared/bitstreams.ts";
 import { parseMac } from "./addresses.ts";
 import { type CutStage, capturedElsewhere, type Port, type Run } from "./run.ts";
 
-/** The first bitstream with the stage. */
-const HW_FPGA = 448;
-
 export const hwAble = ({ info }: { info: { fpga: number | null } }): boolean =>
-  (info.fpga ?? 0) >= HW_FPGA;
+  (info.fpga ?? 0) >= FPGA_TUNNEL_CUT;
 
 /** What each port's stage does, in one byte: 0 lets everything through as it is. */
 export const CUT_REGISTERS = [0x0188, 0x01c0] as const;

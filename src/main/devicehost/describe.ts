@@ -1,5 +1,6 @@
 /** What a unit is, asked once when it is found. */
 
+import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import * as capture from "../capture.ts";
@@ -36,13 +37,15 @@ export function describe(found: device.Device): DeviceInfo {
 
 const FPGA_KIND_REGISTER = 0x0005;
 const FPGA_KIND_GENERATOR = 1;
-/** The first bitstream that comes in two kinds. */
-const FPGA_KINDS = 470;
+
+/** Whether a bitstream of two kinds is the generator's; null when it does not say. */
+export function runsGenerator(unit: device.Device): boolean | null {
+  const kind = device.fpgaPeek(unit, FPGA_KIND_REGISTER)?.[0];
+  return kind === undefined ? null : kind === FPGA_KIND_GENERATOR;
+}
 
 function fpgaKindOf(found: device.Device, fpga = 0): "capture" | "generator" {
-  if (fpga < FPGA_KINDS) return "capture";
-  const kind = device.fpgaPeek(found, FPGA_KIND_REGISTER)?.[0];
-  return kind === FPGA_KIND_GENERATOR ? "generator" : "capture";
+  return fpga >= FPGA_KINDS && runsGenerator(found) ? "generator" : "capture";
 }
 
 /** Before there were two kinds, the one bitstream did both. */

@@ -3,7 +3,7 @@
  * send their figures beside the frames.
  */
 
-import { FPGA_DETECTOR, FPGA_STREAM } from "../../core/keepdetectors.ts";
+import { FPGA_DETECTOR, FPGA_STREAM } from "../../core/shared/bitstreams.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";

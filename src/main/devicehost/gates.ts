@@ -3,6 +3,7 @@
  * its versions differently on each platform.
  */
 
+import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
 import { versionPieces } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -45,9 +46,6 @@ export const MBREC_DRIVER = firstDriver({
   darwin: [2, 3, 2],
 });
 
-/** From this bitstream on, every USB request carries stream sections. */
-export const SECTIONS_FPGA = 480;
-
 /** Compares as many pieces as `wanted` has; a piece that is missing or no number counts as 0. */
 export function versionAtLeast(text: string | null, wanted: Version): boolean {
   const pieces = versionPieces(text);
@@ -64,7 +62,7 @@ export function driverAtLeast(entry: Pick<UnitEntry, "info">, wanted: Version): 
 
 /** Whether the unit's stream can be read: its driver knows the sections, or it sends none. */
 export function sectionsReady(entry: Pick<UnitEntry, "info">): boolean {
-  return (entry.info.fpga ?? 0) < SECTIONS_FPGA || driverAtLeast(entry, SECTIONS_DRIVER);
+  return (entry.info.fpga ?? 0) < FPGA_SECTIONS || driverAtLeast(entry, SECTIONS_DRIVER);
 }
 
 /** A numbered item of the stream: a second, a sender table or a burst. */

@@ -1,6 +1,7 @@
 /** Clears what a killed program can leave armed in a unit. */
 
 import * as memcapture from "../../core/memcapture.ts";
+import { FPGA_EQUALISERS } from "../../core/shared/bitstreams.ts";
 import { HOLD_TAKEOVER, LATCH_FPGA, REG_TSL_CTRL } from "../../core/tsmonitor.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as device from "../device/index.ts";
@@ -28,7 +29,6 @@ function clearSilencedBranches({ device: unit, info }: UnitEntry): void {
 
 const RECEIVERS = 0x0139;
 const EQUALISERS_HELD = 0x14;
-const FPGA_EQUALISERS = 444;
 
 /** It holds the receivers' equalisers too, and every later scan would give them back held. */
 function releaseEqualisers({ device: unit, info }: UnitEntry): void {

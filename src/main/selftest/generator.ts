@@ -1,6 +1,8 @@
 /** The unit's frame generator, for the rounds that account for every frame it sends. */
 
+import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import * as device from "../device/index.ts";
+import { runsGenerator } from "../devicehost/describe.ts";
 import { build, roundTag, shape } from "../frames.ts";
 import type { SelfTest, TestedUnit } from "./engine.ts";
 import type { TestRun } from "./testrun.ts";
@@ -18,16 +20,11 @@ const gapFor = (wireLength: number, divisor: number): number =>
 const FPGA_GENERATOR = 336;
 /** Before it the whole table leaves by the same port. */
 const FPGA_FRAME_ROUTES = 421;
-/** From this one on a unit runs either the capture or the generator firmware. */
-const FPGA_KINDS = 470;
-const KIND_REGISTER = 0x0005;
-const KIND_GENERATOR = 1;
 
 export function canGenerate({ info, device: unit }: TestedUnit): boolean {
   const fpga = info.fpga ?? 0;
   if (!info.tenG || fpga < FPGA_GENERATOR) return false;
-  const kind = fpga < FPGA_KINDS ? null : device.fpgaPeek(unit, KIND_REGISTER);
-  return (kind?.[0] ?? KIND_GENERATOR) === KIND_GENERATOR;
+  return fpga < FPGA_KINDS || runsGenerator(unit) !== false;
 }
 
 /** Whether one table can send from both ports. */

@@ -1,6 +1,7 @@
 /** Which tests a unit gets: what it says it can do decides, never its model. */
 
 import { has } from "../../core/caps.ts";
+import { FPGA_DETECTOR, FPGA_PCS } from "../../core/shared/bitstreams.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { describeSets } from "../frames.ts";
 import { tBandwidth } from "./bandwidth.ts";
@@ -14,7 +15,7 @@ import { tMaxFrame } from "./maxframe.ts";
 import { tPhyCapture, tPhyTraffic } from "./phy.ts";
 import { canPhyGenerate } from "./phygenerator.ts";
 import { tXadc } from "./rails.ts";
-import { FPGA_PCS, tPcs } from "./receivers.ts";
+import { tPcs } from "./receivers.ts";
 import type { CopperSpeed, Speed } from "./speed.ts";
 import type { TestRun } from "./testrun.ts";
 import { tGps } from "./timingboard.ts";
@@ -56,14 +57,13 @@ export function planOf(test: SelfTest): PlannedTest[] {
 const when = (condition: boolean, ...tests: PlannedTest[]): PlannedTest[] =>
   condition ? tests : [];
 
-/** The first bitstreams with what each of them reads. */
+/** The first bitstream that measures its supply. */
 const FPGA_SUPPLY = 381;
-const FPGA_CLOCK = 353;
 
 function healthTests({ fpga, fpgaKind }: SelfTest["entry"]["info"]): PlannedTest[] {
   const build = fpga ?? 0;
   // The clock is read with the burst detector, which the generator firmware lacks.
-  const tellsTime = build >= FPGA_CLOCK && fpgaKind !== "generator";
+  const tellsTime = build >= FPGA_DETECTOR && fpgaKind !== "generator";
   return [
     ...when(build >= FPGA_SUPPLY, {
       id: "xadc",

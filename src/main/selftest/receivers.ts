@@ -1,6 +1,7 @@
 /** Whether the 10 Gb/s receivers stay locked, and what errors their PCS counts. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { FPGA_PCS } from "../../core/shared/bitstreams.ts";
 import type { PerPort } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
@@ -8,8 +9,6 @@ import { samplesOf } from "./samples.ts";
 import { waitLink } from "./speed.ts";
 import type { TestRun } from "./testrun.ts";
 
-/** The first bitstream with these registers. */
-export const FPGA_PCS = 403;
 const REGISTER = 0x0161;
 const LENGTH = 5;
 

@@ -1,5 +1,6 @@
 /** The bursts that a second's average hides: how long they lasted, when, and who sent them. */
 
+import { FPGA_DETECTOR } from "../../../core/shared/bitstreams.ts";
 import type { DetectorStatus, MicroburstReading } from "../../../core/shared/microburst.ts";
 import { EDGE_LAG } from "../chart/historychart.ts";
 import { t } from "../i18n.ts";
@@ -25,8 +26,7 @@ import { DetectorPort, type Ports } from "./microbursts/port.ts";
 import { createSenders } from "./microbursts/senders.ts";
 import { createTimeline } from "./microbursts/timeline.ts";
 
-/** The first bitstreams with a detector, and with one that measures gaps. */
-const FIRST_FPGA = 353;
+/** The first bitstream whose detector measures gaps. */
 const GAPS_FPGA = 451;
 const TICK_MS = 66;
 
@@ -190,7 +190,7 @@ export function createMicrobursts(context: PageContext): Page {
     root,
     signal,
     available: (device) =>
-      has(device, OPT.SFP) && (device.fpga ?? 0) >= FIRST_FPGA && notGenerator(device),
+      has(device, OPT.SFP) && (device.fpga ?? 0) >= FPGA_DETECTOR && notGenerator(device),
 
     mount() {
       for (const { rate } of timelines) rate.recall();

@@ -1,5 +1,6 @@
 /** The ports as the ends of tunnels: their settings, and what arrives. */
 
+import { FPGA_TUNNEL_CUT } from "../../../core/shared/bitstreams.ts";
 import type { PerPort } from "../../../core/shared/reading.ts";
 import type { TunnelStatus } from "../../../core/shared/tunnel.ts";
 import { t } from "../i18n.ts";
@@ -22,8 +23,6 @@ import {
 import { createControls } from "./tunnel/controls.ts";
 import { portReport, statusRows } from "./tunnel/status.ts";
 
-/** The first bitstream that cuts tunnels. */
-const HW_FPGA = 448;
 const RATE_AFTER_MS = 200;
 
 const PORTS: PerPort<PortIndex> = [0, 1];
@@ -45,7 +44,7 @@ export function createTunnel(context: PageContext): Page {
   const controls = PORTS.map((p) =>
     createControls(p, settings[p], {
       id,
-      able: (device?.fpga ?? 0) >= HW_FPGA,
+      able: (device?.fpga ?? 0) >= FPGA_TUNNEL_CUT,
       store,
       paint,
       answered(error) {

@@ -3,6 +3,7 @@
  * change of language builds that anew while a scan goes on.
  */
 
+import { FPGA_EQUALISERS, FPGA_PCS, FPGA_SECTIONS } from "../../../../core/shared/bitstreams.ts";
 import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
 import type { Values } from "../../i18n.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
@@ -14,15 +15,15 @@ import { type Sweep, Volumes } from "./sweeps.ts";
 /** The first bitstreams with each ability. */
 export const FPGA = {
   SEQUENCER: 396,
-  PCS_ERRORS: 403,
+  PCS_ERRORS: FPGA_PCS,
   FINE_GRID: 404,
   ONE_GIG: 405,
   ABORT: 405,
   LINES: 406,
   COLUMNS: 407,
   TALL_GRID: 440,
-  EQUALISERS: 444,
-  SECTIONS: 480,
+  EQUALISERS: FPGA_EQUALISERS,
+  SECTIONS: FPGA_SECTIONS,
 } as const;
 
 /** English, translated where it is shown; so are its values, which may be texts themselves. */
