@@ -222,6 +222,7 @@ it("lights a Save until the unit took it", async () => {
 
 it("shows one tooltip, inside the window, for whatever has a title", async () => {
   const on = await page(`
+    globalThis.setTip = ui.setTip;
     area.append(el("div", { style: "display: flex; justify-content: space-between; height: 560px; align-items: end" },
       el("button", { id: "left", title: "First" }, "A"), el("div", { title: "Around" }, "C", ui.help("Third")), el("button", { id: "right", title: "Second" }, "B")));`);
   await on.hover("#left");
@@ -234,6 +235,8 @@ it("shows one tooltip, inside the window, for whatever has a title", async () =>
   expect(tip).toMatchObject([{ text: "Second", width: 300, right: 972 }]);
   const button = await on.$eval("#right", (each) => each.getBoundingClientRect().top);
   expect(tip[0].bottom).toBeLessThanOrEqual(button - 8 + 0.5);
+  await on.evaluate('setTip(document.getElementById("right"), "Changed")');
+  expect(await on.$eval(".tooltip", (each) => each.textContent)).toBe("Changed");
   await on.mouse.down();
   expect(await on.$(".tooltip")).toBeNull();
   await on.mouse.up();

@@ -45,6 +45,7 @@ export function setTip(element: HTMLElement, text: string): void {
   if (told === text) return;
   element.title = text;
   if (element.hasAttribute("data-tip")) takeTitle(element); // the pointer may rest on it
+  if (element === anchor) showTooltip(element, text);
 }
 
 /** Moves a title out of the platform's reach; a screen reader still finds it. */
