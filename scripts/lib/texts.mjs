@@ -64,12 +64,15 @@ const readsAsWording = (text) =>
 
 /** What other processes tell the window, and where they name what it lists. */
 const TOLD = new Set(["error", "event", "why", "name"]);
+/** Why something cannot be done, where a function answers it or a constant holds it. */
+const REFUSAL = /^[a-z]+ \w+ [\w-]/;
 const LISTED = /^main.(frames.linksets|protoframes.sets|selftest.plan)/;
 
 function isText(text, { path, call, property, first }) {
   if (!WINDOW.test(path)) {
     if (property === "name") return LISTED.test(path);
     if (call === "logEvent" || call === "skip") return readsAsWording(text);
+    if (property === "refusal") return REFUSAL.test(text);
     return TOLD.has(property) && readsAsWording(text);
   }
   if (property === "word" || (call === "t" && first && !property)) return true;
@@ -92,6 +95,12 @@ function eachText(node, around, found) {
   }
   if (type === "BinaryExpression" && /[=<>]|in/.test(node.operator)) return;
   if (type === "SwitchCase") return eachText(node.consequent, around, found);
+  if (type === "ReturnStatement" || node.init?.type === "Literal") {
+    return eachText(node.argument ?? node.init, { ...around, property: "refusal" }, found);
+  }
+  if (type === "AssignmentExpression") {
+    return eachText(node.right, { ...around, property: node.left.property?.name }, found);
+  }
   if (type === "Property") {
     return eachText(node.value, { ...around, property: node.key.name ?? node.key.value }, found);
   }
