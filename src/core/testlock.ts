@@ -7,6 +7,6 @@ import { unitLock } from "./unitlock.ts";
 
 const lock = unitLock("selftest");
 
-export const { take, release } = lock;
+export const { take, release, heldElsewhere } = lock;
 
-export const isTested = (mac: string | null): boolean => lock.ours(mac) || lock.heldElsewhere(mac);
+export const isTested = (mac: string | null): boolean => lock.ours(mac) || heldElsewhere(mac);

@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { simGet } from "../../sim/control.ts";
-import { host, LOOP, listed, soon, start, TAP } from "./host.ts";
+import { host, LOOP, listed, soon, start, startAnother, TAP } from "./host.ts";
 
 const run = (id: number, ...only: string[]) =>
   host.call({ kind: "self", id, op: "start", options: { only } });
@@ -34,6 +34,18 @@ test("a self test tells how it gets on, and the units go on telling of themselve
     expect(told.some(({ selfTest }) => selfTest)).toBe(unit === id);
     expect(Math.max(...gaps)).toBeLessThan(2500);
   }
+});
+
+test("a unit that another program tests is left to it, and the readings say so", async () => {
+  start("loop");
+  await listed(LOOP);
+  const other = startAnother();
+  const id = await soon(() => other.idOf(LOOP));
+  await other.call({ kind: "self", id, op: "start", options: { only: ["traffic-ab@10G"] } });
+  const tested = { selfTest: true, testedElsewhere: true };
+  await soon(() => expect(host.lastReading(host.idOf(LOOP))).toMatchObject(tested));
+  await soon(() => expect(other.selfTest.at(-1)).toMatchObject({ phase: "done", pass: 1 }));
+  await soon(() => expect(host.lastReading(host.idOf(LOOP))?.counters).toBeDefined());
 });
 
 test("a host that ends in the middle of a self test gives the unit back first", async () => {

@@ -124,6 +124,8 @@ export interface Reading extends MicroburstReading {
   selfTest?: true;
   slow?: true;
   updating?: true;
+  /** Another program runs the unit's self test. */
+  testedElsewhere?: boolean;
 
   tunnel?: TunnelStatus | null;
   pktgen?: { running: boolean; sent: number };

@@ -6,6 +6,7 @@
 
 import { BEING_WRITTEN } from "../../core/flashwrite.ts";
 import type { Reading } from "../../core/shared/reading.ts";
+import * as testlock from "../../core/testlock.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as selftest from "../selftest.ts";
@@ -27,17 +28,18 @@ let isFirst = true;
 export function sample(): void {
   for (const entry of units.values()) {
     const started = performance.now();
+    const testedElsewhere = testlock.heldElsewhere(entry.info.mac);
     if (started < (entry.backoffUntil ?? 0)) {
       postHeartbeat(entry, { slow: true });
     } else if (capture.flashWriter(entry.info.id)) {
       // The write goes through the unit's control path: not one register is touched meanwhile.
       postHeartbeat(entry, { updating: true });
       followUpdate(entry);
-    } else if (selftest.isRunning(entry.info.id)) {
+    } else if (testedElsewhere || selftest.isRunning(entry.info.id)) {
       // More reads than these would cost the test's capture frames.
       const links = device.links(entry.device);
       const speedMode = entry.info.tenG ? device.speedMode(entry.device) : null;
-      postHeartbeat(entry, { links, rj45: links?.rj45, speedMode });
+      postHeartbeat(entry, { links, rj45: links?.rj45, speedMode, testedElsewhere });
     } else {
       sampleUnit(entry, started);
     }

@@ -44,13 +44,16 @@ export const header = perLanguage(() => {
 });
 
 const WRITTEN = "Another program is writing its firmware: leave it plugged in.";
+const TESTED = "Another program is running its self test.";
 
 export function renderHeader(device: DeviceRecord): void {
   const { name, model, links, run } = header();
   setText(name, unitName(device));
   setTip(name, unitName(device));
   const refusal = refusalOf(device);
-  setText(model, device.updatedElsewhere ? t(WRITTEN) : refusal || device.model || device.name);
+  const isTested = shell.lastReading.get(device.id)?.testedElsewhere;
+  const elsewhere = device.updatedElsewhere ? t(WRITTEN) : isTested && t(TESTED);
+  setText(model, elsewhere || refusal || device.model || device.name);
   model.classList.toggle("bad", !!refusal);
   const told = linksOf(shell.portNews.get(device.id));
   links.forEach((chip, place) => {
