@@ -5,7 +5,7 @@ import { fileURLToPath } from "node:url";
 import { runCommand } from "./commands.ts";
 
 export * from "./library.ts";
-export { readScenario, type Scenario, useScenario } from "./scenario.ts";
+export { readScenario, useScenario } from "./scenario.ts";
 
 const started = process.argv[1];
 if (started && realpathSync(started) === fileURLToPath(import.meta.url)) {

@@ -24,7 +24,7 @@ export interface WireFrame {
 }
 
 /** Reads a capture in the classic format, of either byte order and resolution. */
-export function readPcap(file: Buffer): WireFrame[] {
+function readPcap(file: Buffer): WireFrame[] {
   const magics = [MICROSECONDS, NANOSECONDS];
   const little = file.length >= 24 && magics.includes(file.readUInt32LE(0));
   if (!little && !(file.length >= 24 && magics.includes(file.readUInt32BE(0)))) {

@@ -6,7 +6,6 @@ export {
   describeSets,
   modsFor,
   SETS,
-  type SetShape,
   setsFor,
   shape,
   stampsFor,

@@ -1,6 +1,6 @@
 /** The generator's file formats: captures read into frames, lists kept as text, frames for Wireshark. */
 
-export { type CapturedFrame, type CaptureReadResult, readCapture } from "./pktgen/capture.ts";
+export { type CaptureReadResult, readCapture } from "./pktgen/capture.ts";
 export {
   configRead,
   configWrite,

@@ -3,7 +3,7 @@ export { annotate } from "./dissect/annotate.ts";
 export { chainText } from "./dissect/chain.ts";
 export { fixChecksums } from "./dissect/fix.ts";
 export { type DissectOptions, dissect } from "./dissect/frame.ts";
-export { type GrowResult, growLengths } from "./dissect/lengths.ts";
+export { growLengths } from "./dissect/lengths.ts";
 export { abbrOf, headingOf, PRESETS } from "./dissect/names.ts";
 export type {
   ChecksumSite,
@@ -14,8 +14,6 @@ export type {
   Refusal,
 } from "./dissect/nodes.ts";
 export {
-  type FrameRow,
-  type Mpacket,
   mpacketOf,
   preLen,
   priorFor,
@@ -26,7 +24,6 @@ export {
   fillFrame,
   MAX_FRAME,
   MIN_FRAME,
-  type ResizeResult,
   resizeFrame,
   sizeRefusal,
   withFcs,

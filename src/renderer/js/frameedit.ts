@@ -1,5 +1,5 @@
 export { be16 } from "../../core/shared/frame/bytes.ts";
-export { internetChecksum, l4Checksum, type SegmentSum } from "../../core/shared/frame/checksum.ts";
+export { internetChecksum, l4Checksum } from "../../core/shared/frame/checksum.ts";
 export { editable, editFrame, ipv4HeaderChecksum } from "./frameedit/edit.ts";
 export { fieldText, writeField } from "./frameedit/field.ts";
 export {

@@ -1,3 +1,3 @@
 export { NETWORKS, setNetwork, setTransport, TRANSPORTS } from "./payloadlayers/headers.ts";
 export { type LayerPayload, payloadOf, setPayload } from "./payloadlayers/payload.ts";
-export { type PayloadKind, payloadKind } from "./payloadlayers/slot.ts";
+export { payloadKind } from "./payloadlayers/slot.ts";

@@ -53,7 +53,6 @@
  */
 
 export {
-  type ChartCard,
   type ChipKind,
   card,
   cardHeading,
@@ -77,7 +76,6 @@ export { isTyping, swallowNextClick } from "./ui/closingclick.ts";
 export {
   help,
   type Option,
-  type PillGroup,
   rowFlips,
   segmented,
   select,
@@ -89,37 +87,28 @@ export {
   type Choice,
   chooseDialog,
   confirmDialog,
-  type DialogOptions,
   dialogButtons,
   notice,
   openDialog,
 } from "./ui/dialog.ts";
-export { type Attributes, type Child, el } from "./ui/element.ts";
+export { type Child, el } from "./ui/element.ts";
 export { type FactLine, factTable } from "./ui/facttable.ts";
 export { type FoldableCard, foldableCard } from "./ui/fold.ts";
-export {
-  type LongColumn,
-  type LongTable,
-  type LongTableOptions,
-  longTable,
-} from "./ui/longtable.ts";
+export { longTable } from "./ui/longtable.ts";
 export { closeContextMenu, contextMenu } from "./ui/menu.ts";
 export type { MenuItem, ValueItem } from "./ui/menuitems.ts";
 export { installWheelRule } from "./ui/numberfields.ts";
 export { progressBar } from "./ui/progress.ts";
 export { moved, reorderRows } from "./ui/reorder.ts";
 export { chooseRow, keyboardRows } from "./ui/rows.ts";
-export { type SaveButton, saveButton } from "./ui/savebutton.ts";
+export { saveButton } from "./ui/savebutton.ts";
 export {
   differsFromSaved,
   matchesSaved,
   rememberSaved,
-  type SavedKind,
 } from "./ui/saved.ts";
 export { amountField, countField, frow, labelled, numberIn, switchLine } from "./ui/settings.ts";
 export {
-  type DataTable,
-  type TableCell,
   type TableHeader,
   type TableRow,
   table,
@@ -129,9 +118,7 @@ export { setTip } from "./ui/tooltip.ts";
 export { pagesCovered } from "./ui/toplayer.ts";
 export {
   type TreeColumn,
-  type TreeLine,
   type TreeRow,
-  type TreeTable,
   treeTable,
 } from "./ui/treetable.ts";
 export {

@@ -18,10 +18,7 @@ import { CanvasChart, type ChartColours, type Margin, type Place, type Rect } fr
 
 export type {
   ChartMark,
-  HistoryOptions,
   HistorySeries,
-  Hovered,
-  ReferenceLine,
 } from "./historychart/model.ts";
 export { shortNumber } from "./numbers.ts";
 export { EDGE_LAG };

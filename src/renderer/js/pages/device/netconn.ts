@@ -37,7 +37,7 @@ function stateOf({ status, media }: NetConnection): Said {
 }
 
 /** The unit's model and address; the system takes no colon. */
-export function defaultName(
+function defaultName(
   model: string | undefined,
   { description, mac }: Pick<NetConnection, "description" | "mac">,
 ): string {

@@ -68,7 +68,7 @@ export function switchOf(unit: DeviceRecord): RoleSwitch | null {
  * Where the bar stands at each report. The flash is made ready and then written, each counted from
  * 0, so a report that falls back begins the second phase.
  */
-export function switchProgress(): (report: number) => number {
+function switchProgress(): (report: number) => number {
   let previous = 0;
   let writing = false;
   return (report) => {

@@ -19,7 +19,7 @@ import { rowFrom } from "./saved.ts";
 import { pickSet } from "./setpicker.ts";
 
 /** A capture of one interface says nothing about ports. */
-export const capturedRows = ({ frames, ifaces }: ImportedFrames): readonly GeneratorRow[] =>
+const capturedRows = ({ frames, ifaces }: ImportedFrames): readonly GeneratorRow[] =>
   frames
     .map(({ iface, ...frame }) => rowFrom({ ...frame, port: ifaces > 1 && iface === 1 ? 1 : 0 }))
     .filter((row) => row !== null);
