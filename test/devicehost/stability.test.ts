@@ -1,10 +1,13 @@
 /** The timestamp stability bench, from its start to whatever ends it. */
 
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../src/core/shared/stability.ts";
 import type { SyncState } from "../../src/core/shared/unitrecords.ts";
-import { tool } from "../program/tool.ts";
+import { start as startTool, tool } from "../program/tool.ts";
 import { COPPER, folder, GENERATOR, host, LOOP, soon, start, startAnother, TAP } from "./host.ts";
 
 const LATCH_CONTROL = 0x0184;
@@ -116,10 +119,18 @@ test("no other program gets at the generator it drives", async () => {
   vi.stubEnv("HOME", folder);
   const other = startAnother();
   await soon(() => [other.idOf(LOOP), other.idOf(GENERATOR)]);
+  const list = join(folder, "list.json");
+  writeFileSync(list, JSON.stringify([{ hex: "00".repeat(60) }]));
+  const words = ["pktgen", "serve", "--file", list, "-d", GENERATOR];
+  const served = startTool("kelvane-cmd.cjs", words);
+  await once(served.child.stdout, "data"); // ready
   await run(tap, { genId: gen });
   await measured(100);
 
   const taken = /the generator is in use by the timestamp stability bench/;
+  served.child.stdin.end("start\nstop\n");
+  expect(await served.ended).toMatchObject({ code: 1, errors: expect.stringMatching(taken) });
+  expect(await sends()).toBe(true);
   const generator = other.idOf(GENERATOR);
   const stop = { kind: "dev" as const, id: generator, method: "pktgenStop", args: [0] };
   await expect(other.call(stop)).rejects.toThrow(taken);

@@ -1,6 +1,7 @@
 /** The engine started, stopped and watched. */
 
 import { performance } from "node:perf_hooks";
+import * as benchlock from "../../../core/benchlock.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief, failed } from "../../answers.ts";
 import { countOf, die, inRange, type Options, portOf, textOf } from "../../args.ts";
@@ -66,13 +67,14 @@ export const send: Verb = ({ opts }) => {
     try {
       while (fired < salvos) {
         const next = performance.now() + period;
+        if (benchlock.heldElsewhere(unit.mac)) return failed(unit, benchlock.GENERATOR_TAKEN);
         if (!device.pktgenStart(generator, 0, gap, frames)) return failed(unit, NOT_STARTED);
         fired += 1;
         if (period === 0 || fired === salvos) last = await drain(generator, frames);
         else await sleep(Math.max(0, next - performance.now()));
       }
     } finally {
-      if (ending.aborted) device.pktgenStop(generator, 0);
+      if (ending.aborted && !benchlock.heldElsewhere(unit.mac)) device.pktgenStop(generator, 0);
     }
     const seconds = (performance.now() - begun) / 1000;
     const sent = last?.sent ?? null;

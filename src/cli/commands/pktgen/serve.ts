@@ -3,6 +3,7 @@
  * Each order is answered by one line.
  */
 
+import * as benchlock from "../../../core/benchlock.ts";
 import * as device from "../../../main/device/index.ts";
 import { obstacleOf, unitRecord } from "../../answers.ts";
 import { decimalOf, die, textOf } from "../../args.ts";
@@ -64,24 +65,30 @@ function createService({ unit, device: generator }: Generator, frames: Table, ce
   check(device.pktgenRoute(generator, PER_FRAME) || !usesPortB(frames), NOT_ROUTED);
   OUT(`ready ${frames.length} frames`);
 
+  /** A stability bench may have begun to send with the unit since. */
+  const isTaken = () => benchlock.heldElsewhere(unit.mac);
+
   /** The answers are for callers that go on whatever the unit says. */
   function check(done: boolean, otherwise: string): void {
     if (done) return;
-    process.stderr.write(`${obstacleOf(unit) ?? otherwise}\n`);
+    const why = isTaken() ? benchlock.GENERATOR_TAKEN : otherwise;
+    process.stderr.write(`${obstacleOf(unit) ?? why}\n`);
     failed = true;
   }
 
   /** Writes the table only where the unit holds another one: the last order's, or somebody else's. */
   function run(table: Table, gap: number, count: number): void {
     const started =
-      device.pktgenLoad(generator, 0, table, false) && device.pktgenStart(generator, 0, gap, count);
+      !isTaken() &&
+      device.pktgenLoad(generator, 0, table, false) &&
+      device.pktgenStart(generator, 0, gap, count);
     check(started, NOT_STARTED);
   }
 
   /** Answers whether the unit took the table; one that runs goes on with it. */
   function replace(table: Table): boolean {
     const running = device.pktgenStatus(generator, 0)?.running;
-    const loaded = device.pktgenLoad(generator, 0, table, false);
+    const loaded = !isTaken() && device.pktgenLoad(generator, 0, table, false);
     check(loaded, NOT_LOADED);
     if (loaded) listed = table;
     if (loaded && running) run(table, 0, ENDLESS);
@@ -120,7 +127,7 @@ function createService({ unit, device: generator }: Generator, frames: Table, ce
           run(listed, 0, first);
           return "salvo ok";
         case "stop":
-          check(halt(generator), STILL_RUNS);
+          check(!isTaken() && halt(generator), STILL_RUNS);
           return "stop ok";
         default: {
           const now = device.pktgenStatus(generator, 0);
@@ -130,6 +137,6 @@ function createService({ unit, device: generator }: Generator, frames: Table, ce
       }
     },
 
-    end: () => check(halt(generator), STILL_RUNS),
+    end: () => check(isTaken() || halt(generator), STILL_RUNS),
   };
 }
