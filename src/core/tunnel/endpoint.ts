@@ -2,14 +2,11 @@
 
 import * as capture from "../../main/capture.ts";
 import { hasHandle } from "../memcapture.ts";
-import { versionPieces } from "../shared/versions.ts";
+import { versionAtLeast } from "../shared/versions.ts";
 import { type EndpointUnit, type Port, type Run, vidOf } from "./run.ts";
 
 function isAtLeast({ info }: EndpointUnit, firmware: readonly number[], fpga: number): boolean {
-  const pieces = versionPieces(info.firmware);
-  const place = firmware.findIndex((piece, i) => piece !== (pieces[i] ?? 0));
-  const isNewer = place < 0 || (pieces[place] ?? 0) > (firmware[place] as number);
-  return isNewer && (info.fpga ?? 0) >= fpga;
+  return versionAtLeast(info.firmware, firmware) && (info.fpga ?? 0) >= fpga;
 }
 
 export const answersArp = (unit: EndpointUnit) => isAtLeast(unit, [0, 2, 5, 6], 449);

@@ -3,9 +3,10 @@
 import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
+import { versionAtLeast } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
-import { MBREC_DRIVER, versionAtLeast } from "./gates.ts";
+import { MBREC_DRIVER } from "./gates.ts";
 
 export function describe(found: device.Device): DeviceInfo {
   const { id, family, info } = found;

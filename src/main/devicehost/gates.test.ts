@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { versionAtLeast } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
-import { detectorRate, fresher, newerSeq, versionAtLeast } from "./gates.ts";
+import { detectorRate, fresher, newerSeq } from "./gates.ts";
 
 vi.mock("../capture.ts", () => ({ microburstGetRate: vi.fn() }));
 

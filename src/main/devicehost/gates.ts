@@ -4,7 +4,7 @@
  */
 
 import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
-import { versionPieces } from "../../core/shared/versions.ts";
+import { versionAtLeast } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
 
@@ -45,16 +45,6 @@ export const MBREC_DRIVER = firstDriver({
   linux: [1, 13, 4],
   darwin: [2, 3, 2],
 });
-
-/** Compares as many pieces as `wanted` has; a piece that is missing or no number counts as 0. */
-export function versionAtLeast(text: string | null, wanted: Version): boolean {
-  const pieces = versionPieces(text);
-  for (const [index, want] of wanted.entries()) {
-    const have = pieces[index] ?? 0;
-    if (have !== want) return have > want;
-  }
-  return true;
-}
 
 export function driverAtLeast(entry: Pick<UnitEntry, "info">, wanted: Version): boolean {
   return versionAtLeast(entry.info.driver, wanted);
