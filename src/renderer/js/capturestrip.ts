@@ -6,6 +6,7 @@
 import { DROPPED_SLOT } from "../../core/shared/counters.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
+import { BAND_HI } from "./chart/agechart/axis.ts";
 import { capturePlace } from "./diskcapture/place.ts";
 import { isSetBack } from "./setback.ts";
 
@@ -20,7 +21,7 @@ export interface CaptureSpan {
 }
 
 /** How far back the charts reach, and a minute. */
-const KEEP_S = 80_580;
+const KEEP_S = BAND_HI[3] + 60;
 const FILES_EVERY_MS = 5000;
 /** Readings further apart leave a gap. */
 const GAP_S = 3;
