@@ -1,4 +1,5 @@
 import type { LinkReading, PerPort } from "../../core/shared/reading.ts";
+import { ENABLES } from "../../core/shared/scanregisters.ts";
 import type { CounterBank } from "../capture.ts";
 import type { Device } from "./device.ts";
 import { forgetTable } from "./loadedtable.ts";
@@ -10,7 +11,7 @@ export const REG = {
   /** From the most significant end: PCS status, port 2 link, port 1 link. */
   LINK_STATUS: 0x011d,
   /** One bit per function; see `featureMask`. */
-  FEATURES: 0x0120,
+  FEATURES: ENABLES,
   /** One bit per port: 1 = 1000BASE-X. */
   SPEED_MODE: 0x0121,
   /** The detector blocks, 0x80 bytes per port. */

@@ -2,6 +2,7 @@
 
 import * as memcapture from "../../core/memcapture.ts";
 import { FPGA_EQUALISERS } from "../../core/shared/bitstreams.ts";
+import { EQUALISERS_HELD, RECEIVERS, SILENCED } from "../../core/shared/scanregisters.ts";
 import { HOLD_TAKEOVER, LATCH_FPGA, REG_TSL_CTRL } from "../../core/tsmonitor.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as device from "../device/index.ts";
@@ -16,19 +17,14 @@ export function heal(entry: UnitEntry): void {
   releaseTakeover(entry);
 }
 
-const CAPTURE_SILENCED = 0x08;
-
 /** The Link Scope silences the capture while it sweeps; killed in a sweep, it left it silenced. */
 function clearSilencedBranches({ device: unit, info }: UnitEntry): void {
   const mask = device.fpgaPeek(unit, device.REG.FEATURES)?.[0] ?? 0;
-  if (mask & CAPTURE_SILENCED) {
-    device.fpgaPoke(unit, device.REG.FEATURES, [mask & ~CAPTURE_SILENCED]);
+  if (mask & SILENCED) {
+    device.fpgaPoke(unit, device.REG.FEATURES, [mask & ~SILENCED]);
     console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
   }
 }
-
-const RECEIVERS = 0x0139;
-const EQUALISERS_HELD = 0x14;
 
 /** It holds the receivers' equalisers too, and every later scan would give them back held. */
 function releaseEqualisers({ device: unit, info }: UnitEntry): void {

@@ -4,14 +4,20 @@
  */
 
 import { messageOf } from "../../../../core/shared/failure.ts";
+import {
+  ENABLES,
+  EQUALISERS_HELD,
+  RECEIVERS,
+  SILENCED,
+} from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
 import { bandBits } from "./amounts.ts";
-import { arm, EQUALISERS_HELD, holdEqualisers, RECEIVERS } from "./arming.ts";
+import { arm, holdEqualisers } from "./arming.ts";
 import { pointOf } from "./ladder.ts";
 import type { Eye, EyeFrame } from "./records.ts";
 import { completeScan, INCOMPLETE, progress, refusalOf, stopScan, takeSweep } from "./session.ts";
 import { FPGA, fpgaOf, mustWait, type Scan, type Scope, type ScopePort } from "./state.ts";
-import { createStream, ENABLES, type EyeStream, NO_EYE, type Restore, SILENCED } from "./stream.ts";
+import { createStream, type EyeStream, NO_EYE, type Restore } from "./stream.ts";
 import { answers, isGrid, likelySeconds, longestSeconds, SHAPES, type Sweep } from "./sweeps.ts";
 import { eyeLog } from "./trace.ts";
 import { createUnitCalls, regardless, UNANSWERED, type UnitCalls } from "./unitcalls.ts";

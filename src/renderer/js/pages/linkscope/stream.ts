@@ -1,5 +1,6 @@
 /** The way that eyes take from the unit to the window. It depends on the bitstream. */
 
+import { ENABLES, SILENCED } from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
 import type { PortIndex } from "../../ui.ts";
 import { EyeReader } from "./eyeframe.ts";
@@ -8,9 +9,6 @@ import { FPGA, fpgaOf, type Scope } from "./state.ts";
 import { eyeLog } from "./trace.ts";
 import { regardless, type UnitCalls } from "./unitcalls.ts";
 
-export const ENABLES = 0x0120;
-/** The capture's branches are silent, and the sequencer may send through them. */
-export const SILENCED = 0x08;
 const RING = 0x0140;
 const RING_HELD = 0x02;
 

@@ -1,0 +1,13 @@
+/**
+ * What the Link Scope holds in a unit while it sweeps. The device host gives back what a window that
+ * was killed meanwhile has left held.
+ */
+
+/** One bit for each function of the FPGA. */
+export const ENABLES = 0x0120;
+/** The capture's branches are silent, and the sequencer may send through them. */
+export const SILENCED = 0x08;
+
+export const RECEIVERS = 0x0139;
+/** Of both ports. */
+export const EQUALISERS_HELD = 0x14;
