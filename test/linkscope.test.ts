@@ -5,7 +5,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
-import { simPlug, simReset, simSet } from "../sim/control.ts";
+import { simGet, simPlug, simReset, simSet } from "../sim/control.ts";
 import { playCapture, readPcapng } from "../sim/framefiles.ts";
 import type { Event } from "../src/core/shared/reading.ts";
 import { type Manager, startManager } from "./program/manager.ts";
@@ -41,6 +41,17 @@ const click = async (label: string) => {
 async function scan(): Promise<void> {
   await click("Quick scan");
   await until(async () => (await text(".scope-controls .primary")) === "Quick scan", 30_000);
+}
+
+/** The rates that port A ran at during a scan: one that drops the link changes them on the way. */
+async function ratesOfScan(): Promise<string[]> {
+  const rates = [simGet("tap", "rate.a")];
+  const look = setInterval(() => {
+    const rate = simGet("tap", "rate.a");
+    if (rate !== rates.at(-1)) rates.push(rate);
+  }, 20);
+  await scan().finally(() => clearInterval(look));
+  return rates;
 }
 
 const status = () => text(".linkscope [role=status]");
@@ -126,12 +137,10 @@ describe.each([
   afterAll(() => manager?.stop());
 
   it("drops the link for the first scan alone", async () => {
-    const before = (await linkEvents()).length;
-    await scan();
+    expect(await ratesOfScan()).toEqual(["10g", "1g", "10g"]);
     expect(await text(".linkscope .card")).toMatch(/Excellent.*53 % UI.*39 %/);
     const dropped = await linkEvents();
-    expect(dropped.slice(before).map(({ message }) => message)).toEqual(["Link down", "Link up"]);
-    await scan();
+    expect(await ratesOfScan()).toEqual(["10g"]);
     await sleep(1500); // a reading later
     expect(await linkEvents()).toEqual(dropped);
   });

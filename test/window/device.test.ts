@@ -69,6 +69,7 @@ it("follows a switch of roles to the unit's next pages, its bar never going back
   });
   const bar = () =>
     w.page.$eval(".role-row ~ progress", (drawn) => (drawn as HTMLProgressElement).value);
+  const polls = () => w.calls.filter(({ method }) => method === "fwProgress").length;
   const { mac } = unit(0);
   await w.push("onDevices", listing(unit(0)));
   await w.page.select(".role-row select", "generator");
@@ -82,8 +83,8 @@ it("follows a switch of roles to the unit's next pages, its bar never going back
     [50, 55],
   ] as const) {
     report = { ret: -13, progress };
-    const asked = w.calls.length;
-    await until(() => w.calls.length > asked + 1);
+    const asked = polls();
+    await until(() => polls() > asked + 1);
     expect(await bar()).toBeCloseTo(position, 5);
   }
   report = { ret: 0, progress: 100 };
