@@ -1,9 +1,9 @@
 /**
  * The window's texts and their translations:
- *   node scripts/texts.mjs                  what each language lacks, and what is wrong with its table
- *   node scripts/texts.mjs de            the texts that German lacks, by the file that shows them
- *   node scripts/texts.mjs de FILE       takes them from a filled in copy of that list
- *   node scripts/texts.mjs ask           runs the window's tests to see which short words it looks up
+ *   node scripts/texts.mjs            what each language lacks, and what is wrong with its table
+ *   node scripts/texts.mjs de         the texts that German lacks, by the file that shows them
+ *   node scripts/texts.mjs de FILE    takes them from a filled in copy of that list
+ *   node scripts/texts.mjs ask        runs the window's tests to see which short words it looks up
  */
 
 import { spawnSync } from "node:child_process";
