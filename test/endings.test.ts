@@ -1,7 +1,7 @@
 /** What ends in the middle of a capture: page, browser, device host, and everything at a log-out. */
 
 import { execFileSync } from "node:child_process";
-import { readdirSync } from "node:fs";
+import { readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -40,10 +40,11 @@ function end(signal: NodeJS.Signals, ...processes: number[]): void {
   for (const each of processes) process.kill(each, signal);
 }
 
+const captureFile = () => join(manager.documents, readdirSync(manager.documents)[0] ?? "");
+
 async function expectWholeCapture(): Promise<void> {
-  const [file = ""] = readdirSync(manager.documents);
   await until(() => {
-    const about = execFileSync("capinfos", ["-c", join(manager.documents, file)]);
+    const about = execFileSync("capinfos", ["-c", captureFile()]);
     return /Number of packets: +[1-9]/.test(String(about));
   });
 }
@@ -66,6 +67,8 @@ it("goes on without its page and its browser, which come back; a browser that di
 });
 
 it("says that a capture was lost with the device host, and leaves its file whole", async () => {
+  // What the host's cache still holds is lost with it.
+  await until(() => statSync(captureFile()).size > 20_000);
   end("SIGKILL", ...started("devicehost"));
   await manager.page.waitForSelector("::-p-text(The capture broke off: the Manager's connection)");
   await expectWholeCapture();
