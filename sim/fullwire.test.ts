@@ -69,8 +69,11 @@ test("every frame is captured, filtered out or dropped, and the ports share the 
   expect(packets).toEqual(told);
   expect((received[0] ?? 0) - (accepted[0] ?? 0)).toBeGreaterThan(10_000);
   expect((packets[0] ?? 0) / (packets[1] ?? 0)).toBeCloseTo(1, 1);
-  const counters = capture.statistics(tap)?.counters ?? [];
-  expect([counters[5], counters[10]]).toEqual(received);
+  // The unit renews its counters once a second.
+  await until(() => {
+    const counters = capture.statistics(tap)?.counters ?? [];
+    return counters[5] === received[0] && counters[10] === received[1];
+  });
 }, 30_000);
 
 test("the detectors keep pace", async () => {
