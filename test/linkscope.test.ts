@@ -136,10 +136,17 @@ describe.each([
   beforeAll(() => start(fpga));
   afterAll(() => manager?.stop());
 
-  it("drops the link for the first scan alone", async () => {
+  it("drops the link for the first scan alone", async ({ task }) => {
+    if (task.result?.retryCount) {
+      // Only a unit just started has a first scan.
+      await manager.stop();
+      await start(fpga);
+    }
+    const before = (await linkEvents()).length;
     expect(await ratesOfScan()).toEqual(["10g", "1g", "10g"]);
     expect(await text(".linkscope .card")).toMatch(/Excellent.*53 % UI.*39 %/);
     const dropped = await linkEvents();
+    expect(dropped.slice(before).map(({ message }) => message)).toEqual(["Link down", "Link up"]);
     expect(await ratesOfScan()).toEqual(["10g"]);
     await sleep(1500); // a reading later
     expect(await linkEvents()).toEqual(dropped);

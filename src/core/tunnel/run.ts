@@ -4,7 +4,13 @@ import * as benchlock from "../benchlock.ts";
 import { type CaptureUnit, capturesToDisk, hasHandle, heldElsewhere } from "../memcapture.ts";
 import type { DeviceInfo } from "../shared/devices.ts";
 import type { PerPort } from "../shared/reading.ts";
-import type { ByteRule, TunnelEndpoint, TunnelKind, TunnelShape } from "../shared/tunnel.ts";
+import type {
+  ByteRule,
+  CutStatus,
+  TunnelEndpoint,
+  TunnelKind,
+  TunnelShape,
+} from "../shared/tunnel.ts";
 import { isTested } from "../testlock.ts";
 import { macPlus, macToString, parseMac } from "./addresses.ts";
 import { blockReader } from "./blockreader.ts";
@@ -115,14 +121,7 @@ export const nothingLearned = (): Learned => ({
 });
 
 /** The unit's stage as it was last written, with its counters as running totals. */
-export interface CutStage {
-  wanted: boolean;
-  armed: boolean;
-  cutting: boolean;
-  cut: number;
-  dropped: number;
-  misses: number;
-  rate: number;
+export interface CutStage extends Omit<CutStatus, "able"> {
   /** The record in the unit, to write only what is new. */
   written: string;
   /** The 16-bit counters as last read, after so many flushes of the ring, which clear them. */

@@ -2,7 +2,7 @@
 
 import { t, type Values } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
-import { bitPs } from "./amounts.ts";
+import { bitPs, percent } from "./amounts.ts";
 import { hNorm, V_COLLAPSED } from "./analysis.ts";
 import { Q12 } from "./jitterfit.ts";
 import type { Baseline, EyeAnalysis, JitterFit, PortFindings } from "./records.ts";
@@ -15,8 +15,6 @@ const LOST_DBM = -14;
 const isOffCentre = ({ hOpen, hMid }: EyeAnalysis) => hOpen > 0 && Math.abs(hMid) > 0.08;
 /** What random jitter takes of a bit at one error in 1e12, in picoseconds. */
 const randomAt12 = ({ rj }: JitterFit) => 2 * Q12 * rj;
-
-const percent = (share: number) => Math.round(share * 100);
 
 /** The paragraph under the verdict; empty before a deep scan, and when there is no jitter. */
 export function jitterOrigin(

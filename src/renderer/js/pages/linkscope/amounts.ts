@@ -31,3 +31,6 @@ export function fmtBytes(bytes: number): string {
   const [unit, name, decimals] = size;
   return `${fixed(bytes / unit, decimals)} ${name}`;
 }
+
+/** Of a share, as a whole number. */
+export const percent = (share: number) => Math.round(share * 100);

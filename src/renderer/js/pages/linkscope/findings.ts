@@ -3,6 +3,7 @@
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { chartOf, type Fact, facts, note, type ReportBlock } from "../../report.ts";
+import { percent } from "./amounts.ts";
 import type { PortCard } from "./card.ts";
 import type { Baseline } from "./records.ts";
 import { loadBaseline } from "./reference.ts";
@@ -10,8 +11,6 @@ import type { ScopePort } from "./state.ts";
 
 /** How wide the drawings are on paper. */
 const PICTURE = 620;
-
-const percent = (share: number) => Math.round(share * 100);
 
 const referenceRows = ({ at, hOpen, vOpen, ber }: Baseline): Fact[] => [
   [t("Stored"), at ? new Date(at).toLocaleString() : "—"],

@@ -4,7 +4,7 @@ import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { type ChipKind, setChip, setText, setTip } from "../../ui.ts";
 import { jitterOrigin, recommend } from "./advice.ts";
-import { bitPs, fmtBytes } from "./amounts.ts";
+import { bitPs, fmtBytes, percent } from "./amounts.ts";
 import { QUAL_ZONES, qualWord } from "./analysis.ts";
 import type { Bathtub } from "./bathtub.ts";
 import type { QualityRule } from "./qualityrule.ts";
@@ -32,8 +32,6 @@ export interface FindingsView {
   readonly quality: QualityRule;
   readonly bathtub: Bathtub;
 }
-
-const percent = (share: number) => Math.round(share * 100);
 
 function showMeasurements(port: PortFindings, view: FindingsView, m: EyeAnalysis): void {
   setText(view.mH, `${percent(m.hOpen)} % UI`);
