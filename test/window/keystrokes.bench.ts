@@ -12,8 +12,10 @@ const BYTES = ".dump";
 
 /** What a user does who works on all frames at once: where, and with which keys. */
 const WORK = [
+  ["goes to the last", TABLE, "Control+End"],
   ["selects all but one", TABLE, "Shift+ArrowUp"],
   ["selects all", TABLE, "Shift+End"],
+  ["goes to the first", TABLE, "Control+Home"],
   ["opens the menu of an address", TABLE, "Enter"],
   ["types another one", null, ..."10.1.1.1"],
   ["gives it to all", null, "Enter"],

@@ -20,8 +20,8 @@ export interface SplitterOptions {
   /** The height at which the upper card shows its whole content; makes the split automatic. */
   readonly fit?: () => number;
   readonly minAfter?: number;
-  /** Content whose changes measure the split again. */
-  readonly watch?: Element;
+  /** Content whose size measures the split again. */
+  readonly watch?: Element | null;
   /** When its answer changes, what was set by hand is forgotten. */
   readonly resetOn?: () => unknown;
 }
@@ -79,11 +79,13 @@ export function createSplitter(options: SplitterOptions): Splitter {
   const isOff = () => before.isFolded() || after.isFolded();
 
   function apply(): void {
+    // all is measured before anything is changed: in between, it would lay out the page once more
+    const want =
+      contentHeight && !before.isFolded() ? Math.max(min, Math.ceil(contentHeight())) : null;
+    const total = isOff() ? 0 : sharedHeight(ours);
     handle.classList.toggle("off", isOff());
     handle.tabIndex = isOff() ? -1 : 0;
     for (const card of [before, after]) card.classList.toggle("split", !isOff());
-    const want =
-      contentHeight && !before.isFolded() ? Math.max(min, Math.ceil(contentHeight())) : null;
     before.style.maxHeight = want === null ? "" : `${want}px`;
     before.style.setProperty("--fit", before.style.maxHeight); // for styles that keep some of it
     if (isOff()) {
@@ -91,7 +93,6 @@ export function createSplitter(options: SplitterOptions): Splitter {
       after.style.height = "";
       return;
     }
-    const total = sharedHeight(ours);
     if (total === 0) return;
     const height =
       want === null
@@ -167,19 +168,12 @@ export function createSplitter(options: SplitterOptions): Splitter {
 
   if (watch && contentHeight) {
     let last = resetOn?.();
-    let queued = false;
-    const again = () => {
-      queued = false;
+    new ResizeObserver(() => {
       const now = resetOn?.();
       if (now !== last) floor = minAfter;
       last = now;
       apply();
-    };
-    new MutationObserver(() => {
-      if (queued) return;
-      queued = true;
-      requestAnimationFrame(again);
-    }).observe(watch, { childList: true, subtree: true });
+    }).observe(watch);
   }
 
   return { el: handle, apply };

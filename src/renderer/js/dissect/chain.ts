@@ -1,4 +1,4 @@
-import { dissect } from "./frame.ts";
+import { takeApart } from "./frame.ts";
 import { abbrOf, baseKey } from "./names.ts";
 import type { FrameNode } from "./nodes.ts";
 import { mpacketOf, preLen, type Raw } from "./raw.ts";
@@ -29,7 +29,7 @@ function rawText(bytes: Uint8Array, raw: Raw): string {
 }
 
 function makeChain(bytes: Uint8Array, raw: Raw): string {
-  const layers = dissect(bytes, { raw });
+  const layers = takeApart(bytes, { raw });
   const parts = layers.filter(({ key }) => !LEFT_OUT.has(baseKey(key))).map(partOf);
   if (layers.some(({ name }) => name.startsWith("Fragment of preempted"))) {
     parts.push("Fragment");

@@ -1,4 +1,4 @@
-import { type DissectOptions, dissect } from "./frame.ts";
+import { type DissectOptions, takeApart } from "./frame.ts";
 import type { ChecksumSite, FrameNode } from "./nodes.ts";
 
 /** The checksums below the nodes that can be written, outermost first. */
@@ -7,7 +7,9 @@ export function sitesOf(nodes: readonly FrameNode[], found: ChecksumSite[] = [])
     if (fix) {
       found.push(fix);
     }
-    sitesOf(children, found);
+    if (children.length > 0) {
+      sitesOf(children, found);
+    }
   }
   return found;
 }
@@ -23,21 +25,21 @@ function write(frame: Uint8Array, { at, size, le, compute }: ChecksumSite): void
 export interface FixOptions extends DissectOptions {
   /** A checksum with one of these bytes stays as it is: a user has just typed there. */
   readonly keep?: readonly number[] | undefined;
-  /** The frame's layers, when the caller has them. */
-  readonly layers?: readonly FrameNode[] | undefined;
+  /** The frame's checksums, when the caller has them. */
+  readonly sites?: readonly ChecksumSite[] | undefined;
 }
 
 /** A copy of the frame in which every checksum is right. */
 export function fixChecksums(
   bytes: Uint8Array,
-  { keep = [], layers, ...options }: FixOptions = {},
+  { keep = [], sites, ...options }: FixOptions = {},
 ): Uint8Array {
   const fixed = bytes.slice();
-  const sites = sitesOf(layers ?? dissect(fixed, options));
+  const all = sites ?? sitesOf(takeApart(fixed, options));
   // What a tunnel carries is covered by the checksums outside it, and everything by the CRC.
   const inOrder = [
-    ...sites.filter(({ size }) => size < 4).reverse(),
-    ...sites.filter(({ size }) => size === 4),
+    ...all.filter(({ size }) => size < 4).reverse(),
+    ...all.filter(({ size }) => size === 4),
   ];
   for (const site of inOrder) {
     if (!keep.some((at) => at >= site.at && at < site.at + site.size)) {

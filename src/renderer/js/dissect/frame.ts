@@ -25,17 +25,24 @@ export interface DissectOptions extends TrailerOptions {
   readonly raw?: Raw;
 }
 
-/** Takes a frame apart: its layers, outermost first. The bytes are never changed. */
-export function dissect(
-  bytes: Uint8Array | readonly number[],
-  options: DissectOptions = {},
-): FrameNode[] {
-  const ctx = contextOf(bytes instanceof Uint8Array ? bytes : Uint8Array.from(bytes));
+/** A frame's layers as far as its sums and lengths need them: nothing in them can be typed. */
+export function takeApart(f: Uint8Array, options: DissectOptions = {}): FrameNode[] {
+  const ctx = contextOf(f);
   if (isRaw(ctx.f, options.raw)) {
     rawFrame(ctx, options.raw, options);
   } else {
     ethernet(ctx, 0, ctx.f.length);
   }
-  annotate(ctx.layers, ctx.f);
   return ctx.layers;
+}
+
+/** Takes a frame apart: its layers, outermost first. The bytes are never changed. */
+export function dissect(
+  bytes: Uint8Array | readonly number[],
+  options?: DissectOptions,
+): FrameNode[] {
+  const frame = bytes instanceof Uint8Array ? bytes : Uint8Array.from(bytes);
+  const layers = takeApart(frame, options);
+  annotate(layers, frame);
+  return layers;
 }

@@ -3,8 +3,10 @@ import { abbrOf, dissect, type FrameNode, type Raw } from "../dissect.ts";
 // A field's path is "/" and the key of its layer, then "/" and each node's key down to the field. It
 // names one place: the second VLAN tag's ID is at /vlan#2/vid, and a frame with one tag has none.
 
-// A frame's bytes are replaced by every edit, never changed: what was read from them stays true.
-const dissected = new WeakMap<Uint8Array, { readonly raw: Raw; readonly layers: FrameNode[] }>();
+// A frame's bytes are replaced by every edit, never changed: what was read from them stays true. Only
+// the latest are kept: the steps to undo hold many more frames, and layers are larger than their bytes.
+const dissected = new Map<Uint8Array, { readonly raw: Raw; readonly layers: FrameNode[] }>();
+const MOST_KEPT = 1024;
 
 /** The frame taken apart; `prior` are the earlier fragments that a continuation needs. */
 export function layersOf(
@@ -17,6 +19,8 @@ export function layersOf(
   if (known?.raw === raw) return known.layers;
   const layers = dissect(data, { raw });
   dissected.set(data, { raw, layers });
+  const [oldest] = dissected.keys();
+  if (oldest && dissected.size > MOST_KEPT) dissected.delete(oldest);
   return layers;
 }
 

@@ -1,12 +1,13 @@
 import { sitesOf } from "../dissect/fix.ts";
-import type { FrameNode, Refusal } from "../dissect/nodes.ts";
-import { type DissectOptions, dissect, fillFrame, growLengths, sizeRefusal } from "../dissect.ts";
+import { type DissectOptions, takeApart } from "../dissect/frame.ts";
+import type { ChecksumSite, FrameNode, Refusal } from "../dissect/nodes.ts";
+import { fillFrame, growLengths, sizeRefusal } from "../dissect.ts";
 import { writeField } from "./field.ts";
 
 /** A frame after an edit, and what `fixChecksums` is to know of it. */
 export interface Retyped {
   readonly data: Uint8Array;
-  readonly layers: readonly FrameNode[];
+  readonly sites: readonly ChecksumSite[];
   /** Where checksums stay as they are. */
   readonly keep: readonly number[];
 }
@@ -29,9 +30,9 @@ export function afterEdit(
   how: DissectOptions,
 ): Retyped {
   const old = new Set(sitesOf(before).map(({ at }) => (at >= end ? at + delta : at)));
-  const layers = dissect(data, how);
-  const unread = sitesOf(layers).flatMap(({ at }) => (old.has(at) ? [] : [at]));
-  return { data, layers, keep: [...typed, ...unread] };
+  const sites = sitesOf(takeApart(data, how));
+  const unread = sites.flatMap(({ at }) => (old.has(at) ? [] : [at]));
+  return { data, sites, keep: [...typed, ...unread] };
 }
 
 /**

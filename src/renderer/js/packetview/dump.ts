@@ -79,6 +79,7 @@ export function createDump(lookOf: (place: number) => string): Dump {
   }
 
   function measure(): void {
+    if (root.clientHeight === 0) return; // folded away: it unfolds with its lines
     top = root.scrollTop;
     height = root.clientHeight;
     draw();

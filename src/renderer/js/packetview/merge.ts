@@ -65,17 +65,20 @@ function commonMask(members: readonly Member[]): string | null {
 function mergeNode(path: string, members: readonly Member[], total: number): MergedNode {
   const { node: first } = members[0] as Member;
   const { key, name, value, start, len, sum } = first;
-  const agree = (same: (node: FrameNode) => boolean) => members.every(({ node }) => same(node));
-  const isOne = agree((node) => node.value === value);
-  const placed = agree((node) => node.start === start && node.len === len);
+  let [isNamed, isOne, isPlaced] = [true, true, true];
+  for (const { node } of members) {
+    isNamed &&= node.name === name;
+    isOne &&= node.value === value;
+    isPlaced &&= node.start === start && node.len === len;
+  }
   let children: readonly MergedNode[] | undefined;
   return {
     ...{ path, key, sum, members, total, len, present: members.length },
-    name: agree((node) => node.name === name) ? name : bareName(name),
+    name: isNamed ? name : bareName(name),
     value: isOne ? value : null,
     varies:
       isOne || value === null ? null : [...new Set(members.map((each) => each.node.value ?? ""))],
-    start: placed ? start : null,
+    start: isPlaced ? start : null,
     mask: commonMask(members),
     // most layers are folded: nobody asks what is in their fields
     get children() {

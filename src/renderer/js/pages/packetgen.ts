@@ -85,7 +85,7 @@ export function createPacketGen(context: PageContext): GeneratorPage {
     after: view.root,
     fit: () => heightToFit(list),
     minAfter: VIEW_HEIGHT,
-    watch: list.tableHolder,
+    watch: list.tableHolder.firstElementChild,
     resetOn: () => state.now.frames.length,
   });
   // the settings under the list take more lines when there are more of them
@@ -116,6 +116,7 @@ export function createPacketGen(context: PageContext): GeneratorPage {
     spanOnly.hidden = !now.inline;
     setText(spanOnly, now.inline ? t(SPAN_ONLY) : "");
     shaping.root.hidden = !now.expert;
+    generator.classList.toggle("shaped", now.expert);
   });
 
   const generates = () => !notGenerator(context.device());

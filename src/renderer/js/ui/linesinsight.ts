@@ -13,11 +13,11 @@ const AHEAD = 5;
 export interface LinesInSight<Line> {
   /** Those that exist, by their places counted from 0. */
   readonly lines: ReadonlyMap<number, Line>;
-  /** Makes room for so many lines, and draws the ones that are missing. */
-  show(count: number): void;
+  /** Makes room for so many lines and draws the ones in sight, `wanted` among them. */
+  show(count: number, wanted?: number): void;
   /** Makes all lines anew. */
   clear(): void;
-  /** Scrolls as little as it takes to have the line in sight. */
+  /** Scrolls as little as it takes to have the line in sight, which is drawn with the next picture. */
   reveal(place: number): void;
   /** Where a key leads from a place, or from -1 before the first; null when it leads nowhere. */
   destination(key: string, from: number): number | null;
@@ -37,7 +37,8 @@ export function linesInSight<Line extends { readonly root: HTMLElement }>(
 
   function measure(): void {
     top = scroller.scrollTop;
-    height = scroller.clientHeight;
+    // without lines it may be lower: they come back to the room that they had
+    height = Math.max(scroller.clientHeight, count > 0 ? 0 : height);
     draw();
   }
 
@@ -63,26 +64,30 @@ export function linesInSight<Line extends { readonly root: HTMLElement }>(
     );
   }
 
+  function reveal(place: number): void {
+    const room = height - LINE; // under the headings
+    const wanted = Math.max((place + 1) * LINE - room, Math.min(top, place * LINE));
+    if (wanted === top) return;
+    scroller.scrollTop = wanted;
+    top = scroller.scrollTop;
+  }
+
   scroller.addEventListener("scroll", measure);
-  new ResizeObserver(measure).observe(scroller);
+  const sizes = new ResizeObserver(measure);
+  for (const part of [scroller, body]) sizes.observe(part);
 
   return {
     lines,
-    show(wanted) {
-      count = wanted;
+    show(given, wanted) {
+      count = given;
       body.style.height = `${count * LINE}px`;
+      if (wanted !== undefined) reveal(wanted);
       draw();
     },
     clear() {
       lines.clear();
     },
-    reveal(place) {
-      const room = height - LINE; // under the headings
-      const wanted = Math.max((place + 1) * LINE - room, Math.min(top, place * LINE));
-      if (wanted === top) return;
-      scroller.scrollTop = wanted;
-      measure();
-    },
+    reveal,
     destination(key, from) {
       const page = Math.max(1, Math.floor(height / LINE) - 2);
       const steps: Readonly<Record<string, number>> = {

@@ -40,8 +40,9 @@ export function closeContextMenu(): void {
   menu = null;
   listeners.abort();
   const focused = levels.some((level) => level.el.contains(document.activeElement));
-  for (const level of levels) level.el.remove();
+  // with the menu still there: the focus asks for a layout, which removing it would make anew
   if (focused && before instanceof HTMLElement) before.focus();
+  for (const level of levels) level.el.remove();
 }
 
 /** Opens at a point of the window: the pointer's, or just under a button. */

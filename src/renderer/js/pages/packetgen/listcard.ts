@@ -33,6 +33,7 @@ export function createListCard(page: PacketGen, loaders: Loaders): ListCard {
     tableHolder,
     createSending(page),
   );
+  root.classList.add("frame-list");
   root.setGrow(true);
 
   const loader = (text: string, load: () => Promise<void>) => {

@@ -87,14 +87,13 @@ export function createTable(page: PacketGen): HTMLElement {
     const all = !drawn || SHARED.some((name) => now[name] !== drawn[name]);
     if (all || frames !== drawn.frames) drawColumns(now);
     for (const line of sight.lines.values()) line.draw(now, all);
-    sight.show(frames.length);
-    cursor.draw();
-    // rows that came in, or came back
-    const others = drawn && frames !== drawn.frames && !sameRows(now.sel, drawn.sel);
-    if (others && now.anchor >= 0) sight.reveal(now.anchor);
-    holder.ariaRowCount = String(frames.length + 1);
     table.hidden = hint.hidden = frames.length === 0;
     empty.hidden = frames.length > 0;
+    // rows that came in, or came back
+    const others = drawn && frames !== drawn.frames && !sameRows(now.sel, drawn.sel);
+    sight.show(frames.length, others && now.anchor >= 0 ? now.anchor : undefined);
+    cursor.draw();
+    holder.ariaRowCount = String(frames.length + 1);
   });
   reorderRows(body, (from, before) => state.change(moveRow(state.now, from, before)), placeOf);
   takeClicks(page, grid, cursor);

@@ -84,9 +84,9 @@ export function createCursor({ state }: Pick<PacketGen, "state">, grid: Grid): C
       draw();
     },
     reveal() {
-      const { cursor } = state.now;
+      const { cursor, frames } = state.now;
       if (cursor < 0) return null;
-      sight.reveal(cursor);
+      sight.show(frames.length, cursor);
       const cell = sight.lines.get(cursor)?.root.cells[place()] ?? null;
       cell?.scrollIntoView({ block: "nearest", inline: "nearest" });
       return cell;
