@@ -1,6 +1,8 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { jitterOrigin, recommend } from "./advice.ts";
-import type { EyeAnalysis, JitterFit } from "./records.ts";
+import { bitPs } from "./amounts.ts";
+import { Q12 } from "./jitterfit.ts";
+import type { EyeAnalysis, JitterFit, PortFindings } from "./records.ts";
 import { clearBaseline, comparison, loadBaseline, saveBaseline } from "./reference.ts";
 
 const EYE: EyeAnalysis = {
@@ -10,6 +12,11 @@ const EYE: EyeAnalysis = {
 const FIT: JitterFit = {
   ...{ rj: 0.5, dj: 20, tj: 27, pe: 72, stepPs: 1.5, rjFloor: 1.3, floor: 1.9e-10 },
   ...{ rjBound: true, djBound: false },
+};
+/** A deep scan that found this jitter. */
+const scanned = (fit: JitterFit, { oneGig } = EYE): Pick<PortFindings, "jitFit" | "bathtub"> => {
+  const [a, b] = [1 - fit.dj / bitPs(oneGig), (-2 * fit.rj) / bitPs(oneGig)];
+  return { jitFit: fit, bathtub: { P: [], a, b, Q12, open12: a + b * Q12 } };
 };
 const QUIET = { jitFit: null, rxNow: null, pcsErr: 0 };
 
@@ -50,13 +57,17 @@ it("never leaves a thin link without a step, and follows the jitter's origin", (
   expect(acts(thin)).toEqual(["Run the Jitter analysi"]);
   const noisy = { ...FIT, dj: 19, rj: 5.1 };
   expect(acts(thin, { jitFit: noisy })).toEqual(["Hunt noise, not the ca"]);
-  expect(jitterOrigin(EYE, { jitFit: noisy, rxNow: null })).toMatch(/^Jitter is mostly random: 72/);
+  expect(jitterOrigin(EYE, { ...scanned(noisy), rxNow: null })).toMatch(
+    /^Jitter is mostly random: 72/,
+  );
   expect(acts({ ...thin, vOpen: 0.5 }, { jitFit: FIT })).toEqual(["Shorten the run or mov"]);
 });
 
 it("tells where the jitter comes from", () => {
-  const origin = (fit: Partial<JitterFit>, m: Partial<EyeAnalysis> = {}) =>
-    jitterOrigin({ ...EYE, ...m }, { jitFit: { ...FIT, ...fit }, rxNow: -12 });
+  const origin = (fit: Partial<JitterFit>, more: Partial<EyeAnalysis> = {}) => {
+    const m = { ...EYE, ...more };
+    return jitterOrigin(m, { ...scanned({ ...FIT, ...fit }, m), rxNow: -12 });
+  };
   expect(origin({})).toMatch(/mostly deterministic: 20 ps of the 27 ps total, 74 %.*is 28 % of a/);
   expect(origin({ dj: 2, rj: 2 })).toMatch(
     /mostly random: 28 ps.*the receive power is already low/,
@@ -65,7 +76,7 @@ it("tells where the jitter comes from", () => {
   expect(origin({ djBound: true, stepPs: 12.5 })).toMatch(
     /^At this rate one phase step .* 12.5 ps/,
   );
-  expect(jitterOrigin(EYE, { jitFit: null, rxNow: null })).toBe("");
+  expect(jitterOrigin(EYE, { jitFit: null, bathtub: null, rxNow: null })).toBe("");
 });
 
 it("compares a scan with the link's reference", () => {

@@ -4,7 +4,7 @@ import { t, type Values } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { bitPs, percent } from "./amounts.ts";
 import { hNorm, V_COLLAPSED } from "./analysis.ts";
-import { Q12 } from "./jitterfit.ts";
+import { jitterOf, Q12 } from "./jitterfit.ts";
 import type { Baseline, EyeAnalysis, JitterFit, PortFindings } from "./records.ts";
 import { dateOf, drift } from "./reference.ts";
 
@@ -14,24 +14,25 @@ const LOST_DBM = -14;
 
 const isOffCentre = ({ hOpen, hMid }: EyeAnalysis) => hOpen > 0 && Math.abs(hMid) > 0.08;
 /** What random jitter takes of a bit at one error in 1e12, in picoseconds. */
-const randomAt12 = ({ rj }: JitterFit) => 2 * Q12 * rj;
+const randomAt12 = ({ rj }: Pick<JitterFit, "rj">) => 2 * Q12 * rj;
 
 /** The paragraph under the verdict; empty before a deep scan, and when there is no jitter. */
 export function jitterOrigin(
   m: EyeAnalysis,
-  { jitFit: fit, rxNow }: Pick<PortFindings, "jitFit" | "rxNow">,
+  { jitFit: fit, bathtub, rxNow }: Pick<PortFindings, "jitFit" | "bathtub" | "rxNow">,
 ): string {
-  if (!fit) return "";
+  if (!fit || !bathtub) return "";
   if (fit.rjBound && fit.djBound) {
     return t(
       "At this rate one phase step of the sweep is {st} ps and both DJ and RJ came out under it: the fit is reading the quantiser, not the link. A 1 Gb/s bit is 800 ps wide, so the eye has room to spare and jitter is not what limits it - trust the measured BER and the eye opening here.",
       { st: fixed(fit.stepPs, 1) },
     );
   }
-  const random = randomAt12(fit);
-  const total = fit.dj + random;
+  // rounded parts would add up to another total than the card's other lines tell
+  const jitter = jitterOf(bathtub, m.oneGig);
+  const total = jitter.dj + randomAt12(jitter);
   if (total <= 0) return "";
-  const sentences = [mainOrigin(fit, random, rxNow)];
+  const sentences = [mainOrigin(jitter, rxNow)];
   if (!m.oneGig) {
     sentences.push(
       t("Total {tj} ps is {ui} % of a bit, against the ~35 % that 10GBASE-R allows.", {
@@ -51,12 +52,13 @@ export function jitterOrigin(
   return sentences.join(" ");
 }
 
-function mainOrigin(fit: JitterFit, random: number, rxNow: number | null): string {
-  const { dj } = fit;
-  const share = percent(dj / (dj + random));
-  const tj = Math.round(dj + random);
+function mainOrigin(jitter: Pick<JitterFit, "dj" | "rj">, rxNow: number | null): string {
+  const random = randomAt12(jitter);
+  const share = percent(jitter.dj / (jitter.dj + random));
+  const tj = Math.round(jitter.dj + random);
+  const dj = Math.round(jitter.dj);
   const rj = Math.round(random);
-  const sig = fixed(fit.rj, 1);
+  const sig = fixed(jitter.rj, 1);
   if (share >= 65) {
     return t(
       "Jitter is mostly deterministic: {dj} ps of the {tj} ps total, {pct} %. That is the signature of the path between the far transmitter and this sampler - cable loss, connectors, reflections, plus the SFP+ module and what its equalizer could not undo. It is repeatable and bounded, and it answers to a shorter or better cable, clean connectors or a different module - not to noise work.",

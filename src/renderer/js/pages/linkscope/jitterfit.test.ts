@@ -1,7 +1,8 @@
 import { expect, it } from "vitest";
+import { jitterOrigin } from "./advice.ts";
 import { berOfQ, fitJitter, Q12, qOfBer, wfit } from "./jitterfit.ts";
-import { jitterFigures } from "./jitterwords.ts";
-import type { DeepPoint } from "./records.ts";
+import { jitterFigures, jitterLines } from "./jitterwords.ts";
+import type { DeepPoint, EyeAnalysis } from "./records.ts";
 
 const FLOORS = [0, 2, 4, 6, 8, 10].map((ps) => 1 / (65535 * 40 * 2 ** (1 + ps)));
 
@@ -32,6 +33,19 @@ it.each([true, false])("finds the jitter that closes an eye (by its flanks: %s)"
   const jitter = fitJitter(looks(20, 2.5, byFlank), false, 65);
   expect(jitter?.fit).toMatchObject({ dj: 20, rj: 2.5, tj: 55, pe: 43, stepPs: 1.5 });
   expect(jitter?.marks).toMatchObject({ band: 1.5625, floorTxt: "1.9e-10" });
+});
+
+it("is told in the same figures by the result and by the paragraph on its origin", () => {
+  const eye = { oneGig: false, hOpen: 0 } as EyeAnalysis;
+  for (let rj = 2; rj < 3; rj += 0.07) {
+    const jitter = fitJitter(looks(18.4, rj, true), false, 65);
+    if (!jitter) throw new Error("no fit");
+    const found = { jitFit: jitter.fit, bathtub: jitter.plot, rxNow: null };
+    const [, ps, share] = /(\d+) ps of jitter at 1e-12, (\d+) %/.exec(
+      String(jitterLines(jitter.fit)),
+    ) as RegExpExecArray;
+    expect(jitterOrigin(eye, found)).toContain(`Total ${ps} ps is ${share} % of a bit`);
+  }
 });
 
 it("gives bounds for what the sweep cannot resolve", () => {
