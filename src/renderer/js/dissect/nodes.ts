@@ -34,6 +34,13 @@ interface CustomEdit {
   readonly write: (frame: Uint8Array, at: number, len: number, text: string) => EditResult;
 }
 
+/** A number in decimal digits that counts the bytes of a text behind it. */
+export interface TextCount {
+  readonly name: string;
+  readonly at: number;
+  readonly len: number;
+}
+
 /** How a field is typed back. */
 export type EditDescriptor = (
   | NumberEdit
@@ -41,7 +48,7 @@ export type EditDescriptor = (
   | { readonly t: "bytes" | "mac" | "ip4" | "ip6" }
   /** The name's last `tail` bytes must stay: other names end in them, too. */
   | { readonly t: "dnsname"; readonly tail?: number }
-  | { readonly t: "text"; readonly fixed?: boolean }
+  | { readonly t: "text"; readonly fixed?: boolean; readonly count?: TextCount }
   | { readonly t: "resize-bytes"; readonly max: number }
 ) & {
   readonly hex?: boolean;

@@ -54,6 +54,10 @@ function followers(frame: Uint8Array, fields: readonly Field[]): Uint8Array {
     if (node.fix) {
       may.fill(1, node.fix.at, node.fix.at + node.fix.size);
     }
+    if (node.ed?.t === "text" && node.ed.count) {
+      const { at, len } = node.ed.count;
+      may.fill(1, at, at + len);
+    }
     if (node.name === "Padding Length") {
       may.fill(1, node.start, node.start + node.len);
     }

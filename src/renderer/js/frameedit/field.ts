@@ -1,5 +1,5 @@
 import { be16, fromHex, hexOf, ip4, join, mac, txt } from "../dissect/bytes.ts";
-import type { EditDescriptor, EditResult, Refusal } from "../dissect/nodes.ts";
+import type { EditDescriptor, EditResult, Refusal, TextCount } from "../dissect/nodes.ts";
 import { numberText, writeNumber } from "./number.ts";
 import { NOT_HEX, NOT_IPV4, NOT_IPV6, NOT_MAC, parseIpv4, parseIpv6, parseMac } from "./parse.ts";
 
@@ -118,6 +118,23 @@ function bytesOf(
 const endsIn = (bytes: Uint8Array, tail: Uint8Array) =>
   tail.every((byte, i) => byte === bytes[bytes.length - tail.length + i]);
 
+/** The frame with another text, and with the number that counts its bytes, wide enough for it. */
+function writeCounted(
+  frame: Uint8Array,
+  { name, at: from, len: digits }: TextCount,
+  [at, end]: readonly [number, number],
+  text: Uint8Array,
+): EditResult {
+  const count = Number(txt(frame, from, from + digits)) + text.length - (end - at);
+  if (count < 0) {
+    return { error: "The {name} cannot hold the new length", name };
+  }
+  const between = frame.subarray(from + digits, at);
+  const written = join(ENCODER.encode(String(count)), between, text);
+  const data = join(frame.subarray(0, from), written, frame.subarray(end));
+  return { data, at: from, delta: data.length - frame.length };
+}
+
 const SIZE_FOLLOWS: ReadonlySet<EditDescriptor["t"]> = new Set(["text", "dnsname", "resize-bytes"]);
 
 /**
@@ -151,6 +168,9 @@ export function writeField(
   const bytes = bytesOf(ed, len, typed, shown);
   if ("error" in bytes) {
     return bytes;
+  }
+  if (ed.t === "text" && ed.count) {
+    return writeCounted(frame, ed.count, [at, at + len], bytes);
   }
   const tail = frame.subarray(at + len - (ed.t === "dnsname" ? (ed.tail ?? 0) : 0), at + len);
   if (!endsIn(bytes, tail)) {

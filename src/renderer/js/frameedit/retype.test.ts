@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { FrameNode } from "../dissect/nodes.ts";
-import { fromHex, ipv4, join, udp } from "../dissect/testing/frames.ts";
+import { fromHex, ipv4, join, tcp, udp } from "../dissect/testing/frames.ts";
 import { nodeAt, valueAt } from "../dissect/testing/look.ts";
 import { samplesOf } from "../dissect/testing/samples.ts";
 import { crc32, dissect, fixChecksums, type Raw } from "../dissect.ts";
@@ -31,6 +31,30 @@ describe("a name in a compressed DNS answer", async () => {
 
   it("must go on ending in what other names end in, too", () => {
     expect(type(frame, "/dns/qname", "www.example.org")).toMatchObject({ w: "example.com" });
+  });
+});
+
+describe("the body of a text message", () => {
+  it("is counted in as many digits as it takes, and these by all that carries them", () => {
+    const invite = "INVITE sip:a@example.com SIP/2.0\r\nl: 9\r\nCall-ID: 1\r\n\r\n";
+    const frame = udp(
+      4789,
+      join(fromHex("08000000 00006400"), udp(5060, join(invite, "a=b\r\nc=d\r"))),
+    );
+    const counted = (edited: Uint8Array) =>
+      ["/sip/h1", "/udp#2/len", "/ip/len"].map((path) => valueAt(dissect(edited), path));
+    const longer = type(frame, "/sip/body", "a=b\r\nc=d\r\n") as Uint8Array;
+    expect(counted(longer)).toEqual(["l: 10", "73", "143"]);
+    const empty = type(longer, "/sip/body", "") as Uint8Array;
+    expect(counted(empty)).toEqual(["l: 0", "62", "132"]);
+    expect(type(empty, "/sip/body", "a=b\r\nc=d\r")).toEqual(frame);
+  });
+
+  it("is not counted by a header of another name, nor below nothing", () => {
+    const typed = (header: string) =>
+      type(tcp(80, join(`POST / HTTP/1.1\r\n${header}\r\n\r\nabc`)), "/http/body", "a");
+    expect(valueAt(dissect(typed("L: 3") as Uint8Array), "/http/h1")).toBe("L: 3");
+    expect(typed("content-length:1")).toMatchObject({ name: "Content-Length" });
   });
 });
 

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { CARRIERS, type Carrier, isCounted } from "../dissect/testing/carriers.ts";
 import { ether, fromHex, ipv4, ipv6, join, tcp, udp } from "../dissect/testing/frames.ts";
 import { keysOf, valueAt } from "../dissect/testing/look.ts";
 import { dissect, fixChecksums } from "../dissect.ts";
@@ -104,6 +105,24 @@ it("a network header goes behind the last tag, around all that follows", () => {
   ]);
   expect(look(setNetwork(tagged, "vlan#2", "ipv6"), "/ipv6/plen").at(1)).toBe("60");
   expect(setNetwork(tagged, "data", "ip")).toEqual({ error: "none" });
+});
+
+it("what a link carries changes between its tags and its trailer, which count it", () => {
+  const frame = ether(0x88b5, bytes(60));
+  const other = { kind: "eth", bytes: bytes(80), etype: 0x88b6 } as const;
+  for (const name of ["in an HSR ring", "in a PRP network"]) {
+    const carrier = CARRIERS[name] as Carrier;
+    const carried = carrier.wrap(frame);
+    for (const [edit, size] of [
+      [setNetwork(carried, "eth", "ip"), 80],
+      [setNetwork(carried, "eth", "ipv6"), 100],
+      [setPayload(carried, "eth", other), 80],
+    ] as const) {
+      expect(dataOf(edit)).toHaveLength(14 + 6 + size);
+      expect(isCounted(carrier, dataOf(edit)), name).toBe(true);
+    }
+    expect(payloadOf(carried)).toEqual(payloadOf(frame));
+  }
 });
 
 it("a raw frame keeps its trailer at the end", () => {

@@ -1,5 +1,7 @@
 import { be16 } from "../dissect/bytes.ts";
+import { TAG_KEYS } from "../dissect/link.ts";
 import { baseKey } from "../dissect/names.ts";
+import { endsInTrailer, PRP_LEN } from "../dissect/padding.ts";
 import { TRAILER } from "../dissect/raw.ts";
 import { type FrameNode, preLen, type Raw } from "../dissect.ts";
 import { endOf, isIp } from "../headers/layers.ts";
@@ -65,10 +67,11 @@ export function slotOf(
     case "eth": {
       // the tags belong to the link header: what it carries stands behind the last of them
       const tags = layers.slice(place + 1);
-      const next = tags.findIndex(({ key }) => !["vlan", "rtag"].includes(baseKey(key)));
+      const next = tags.findIndex(({ key }) => !TAG_KEYS.has(baseKey(key)));
       const last = tags[(next < 0 ? tags.length : next) - 1] ?? layer;
       const from = last.start + last.len;
-      return slot(from, endOf(layers.slice(0, place), start, end), from - 2);
+      const to = endOf(layers.slice(0, place), start, end);
+      return slot(from, endsInTrailer(frame, from, to) ? to - PRP_LEN : to, from - 2);
     }
   }
 }

@@ -72,7 +72,8 @@ export function prpTrailer(ctx: DissectionContext, end: number): boolean {
   push(ctx, layer("prp", title, at, PRP_TRAILER, ["seq"])).children.push(
     field("seq", "Sequence number", be16(f, at), at, 2),
     bits(f, "lan", "LAN", at + 2, 2, 12, 4, { show: lanText }),
-    size(f, at + 2, end - (be16(f, at + 2) & SIZE)),
+    // The region starts with the type ahead of it, so that a header put in behind that counts.
+    size(f, at + 2, end - (be16(f, at + 2) & SIZE) - 2),
     field("suffix", "PRP suffix", hex(PRP_SUFFIX, 4), at + 4, 2),
   );
   return true;
