@@ -2,7 +2,9 @@
 
 import { resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { DEFAULT_PATTERN } from "../src/core/shared/captureconfig.ts";
 import type { CaptureStatus } from "../src/core/shared/reading.ts";
+import { RING } from "../src/core/shared/scanregisters.ts";
 import * as capture from "../src/main/capture.ts";
 
 export interface DiskCapture {
@@ -16,12 +18,10 @@ export interface DiskCapture {
   microburst: boolean;
 }
 
-const RING_CONTROL = 0x0140;
-
 /** A ring that still holds old frames keeps a capture silent. */
 async function flushRing(id: number): Promise<void> {
   for (const held of [0x06, 0x04, 0x00]) {
-    capture.fpgaWrite(id, RING_CONTROL, Uint8Array.of(held));
+    capture.fpgaWrite(id, RING, Uint8Array.of(held));
     await sleep(30);
   }
 }
@@ -46,7 +46,7 @@ export async function captureToDisk(
     MaximumFileDuration: 0,
     FullFrame: raw ? 1 : 0,
     CaptureDirectory: resolve(folder),
-    FilenamePattern: "capture_%N_%Y%M%D%H%m%s.pcapng",
+    FilenamePattern: DEFAULT_PATTERN,
     AlignToClock: 0,
     LocalTimeNames: 0,
   });

@@ -7,7 +7,16 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { crc32 } from "node:zlib";
-import { DEFAULT_TICKS, nanoseconds, ticksPerSecond } from "../src/core/shared/tickrate.ts";
+import {
+  DEFAULT_TICKS,
+  ENHANCED_PACKET,
+  INTERFACE_DESCRIPTION,
+  nanoseconds,
+  PACKET_HEAD,
+  SECTION_HEADER,
+  SHORTEST_BLOCK,
+  ticksPerSecond,
+} from "../src/core/shared/pcapng.ts";
 import { simPlay, simSent } from "./library.ts";
 
 const BAD_FCS = 1;
@@ -48,10 +57,6 @@ function readPcap(file: Buffer): WireFrame[] {
   return frames;
 }
 
-const SECTION = 0x0a0d_0d0a;
-const INTERFACE = 1;
-const PACKET = 6;
-
 /** Reads a pcapng file of this machine's byte order, such as captures and what `saveSent` writes. */
 export function readPcapng(file: Buffer): WireFrame[] {
   const view = new DataView(file.buffer, file.byteOffset, file.length);
@@ -59,16 +64,17 @@ export function readPcapng(file: Buffer): WireFrame[] {
   const rates: bigint[] = [];
   const frames: WireFrame[] = [];
   let first: bigint | undefined;
-  for (let at = 0, length = 0; at + 12 <= file.length; at += length) {
+  for (let at = 0, length = 0; at + SHORTEST_BLOCK <= file.length; at += length) {
     length = word(at + 4);
-    if (length < 12 || at + length > file.length)
+    if (length < SHORTEST_BLOCK || at + length > file.length)
       throw new Error("the capture ends inside a block");
-    if (word(at) === INTERFACE) rates.push(ticksPerSecond(view, at + 16, at + length - 4, true));
-    if (word(at) !== PACKET || word(at + 20) === 0) continue;
+    if (word(at) === INTERFACE_DESCRIPTION)
+      rates.push(ticksPerSecond(view, at + 16, at + length - 4, true));
+    if (word(at) !== ENHANCED_PACKET || word(at + 20) === 0) continue;
     const ticks = (BigInt(word(at + 12)) << 32n) | BigInt(word(at + 16));
     const time = nanoseconds(ticks, rates[word(at + 8)] ?? DEFAULT_TICKS);
     first ??= time;
-    const bytes = file.subarray(at + 28, at + 28 + word(at + 20));
+    const bytes = file.subarray(at + PACKET_HEAD, at + PACKET_HEAD + word(at + 20));
     frames.push({ at: time - first, badFcs: false, bytes: withoutFcs(bytes) });
   }
   return frames;
@@ -110,7 +116,7 @@ function readRecords(file: Buffer): WireFrame[] {
 }
 
 function block(type: number, body: Buffer): Buffer {
-  const out = Buffer.alloc(12 + padded(body.length, 4));
+  const out = Buffer.alloc(SHORTEST_BLOCK + padded(body.length, 4));
   out.writeUInt32LE(type, 0);
   out.writeUInt32LE(out.length, 4);
   body.copy(out, 8);
@@ -132,9 +138,13 @@ function writePcapng(frames: WireFrame[]): Buffer {
     bytes.copy(body, 20);
     const sum = crc32(bytes);
     body.writeUInt32LE((badFcs ? ~sum : sum) >>> 0, 20 + bytes.length);
-    return block(PACKET, body);
+    return block(ENHANCED_PACKET, body);
   });
-  return Buffer.concat([block(SECTION, section), block(INTERFACE, face), ...packets]);
+  return Buffer.concat([
+    block(SECTION_HEADER, section),
+    block(INTERFACE_DESCRIPTION, face),
+    ...packets,
+  ]);
 }
 
 function withRecordFile<T>(use: (path: string) => T): T {
@@ -155,7 +165,7 @@ export function playCapture(
   loop: boolean,
 ): void {
   const capture = readFileSync(file);
-  const isNew = capture.length >= 12 && capture.readUInt32LE(0) === SECTION;
+  const isNew = capture.length >= SHORTEST_BLOCK && capture.readUInt32LE(0) === SECTION_HEADER;
   playFrames(unit, port, isNew ? readPcapng(capture) : readPcap(capture), rate, loop ? 0 : 1);
 }
 

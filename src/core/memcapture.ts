@@ -8,7 +8,9 @@ import * as capture from "../main/capture.ts";
 import * as device from "../main/device/index.ts";
 import * as lock from "./capturelock.ts";
 import { inOrder } from "./inorder.ts";
-import { firstBlock, HEADER_BYTES } from "./memcapture/firstblock.ts";
+import { firstBlock } from "./memcapture/firstblock.ts";
+import { PACKET_HEAD } from "./shared/pcapng.ts";
+import { RING, RING_WRITER_HELD } from "./shared/scanregisters.ts";
 
 export { heldElsewhere } from "./capturelock.ts";
 
@@ -41,9 +43,8 @@ export async function ddHandleOf(unit: CaptureUnit): Promise<number | null> {
   return unit.ddHandle;
 }
 
-const RING_CONTROL = 0x0140;
-const HOLD_WRITER = 0x02;
-const HOLD_READER = 0x04;
+const RING_READER_HELD = 0x04;
+const RING_HELD = RING_WRITER_HELD | RING_READER_HELD;
 
 /**
  * Empties the unit's capture ring. Armed over a ring full of stale blocks, the stream stays dead for
@@ -51,21 +52,21 @@ const HOLD_READER = 0x04;
  */
 export async function ringFlush(unit: CaptureUnit): Promise<void> {
   unit.ringFlushes = (unit.ringFlushes ?? 0) + 1;
-  const found = device.fpgaPeek(unit.device, RING_CONTROL)?.[0] ?? 0;
-  const base = found & ~(HOLD_WRITER | HOLD_READER);
-  device.fpgaPoke(unit.device, RING_CONTROL, [base | HOLD_WRITER | HOLD_READER]);
+  const found = device.fpgaPeek(unit.device, RING)?.[0] ?? 0;
+  const base = found & ~RING_HELD;
+  device.fpgaPoke(unit.device, RING, [base | RING_HELD]);
   await sleep(30);
-  device.fpgaPoke(unit.device, RING_CONTROL, [base | HOLD_READER]);
+  device.fpgaPoke(unit.device, RING, [base | RING_READER_HELD]);
   await sleep(30);
-  device.fpgaPoke(unit.device, RING_CONTROL, [base]);
+  device.fpgaPoke(unit.device, RING, [base]);
   await sleep(20);
 }
 
 /** A program killed within its flush leaves the ring held, and nothing comes out of it. */
 export function ringRelease(unit: CaptureUnit): boolean {
-  const found = device.fpgaPeek(unit.device, RING_CONTROL)?.[0] ?? 0;
-  const free = found & ~(HOLD_WRITER | HOLD_READER);
-  return free !== found && device.fpgaPoke(unit.device, RING_CONTROL, [free]);
+  const found = device.fpgaPeek(unit.device, RING)?.[0] ?? 0;
+  const free = found & ~RING_HELD;
+  return free !== found && device.fpgaPoke(unit.device, RING, [free]);
 }
 
 /**
@@ -253,7 +254,7 @@ export function memRead(unit: CaptureUnit): Buffer | null {
   const joined = Buffer.concat([head, bytes]);
   const start = firstBlock(joined);
   if (start === null) {
-    heads.set(unit, joined.subarray(1 - HEADER_BYTES));
+    heads.set(unit, joined.subarray(1 - PACKET_HEAD));
     return NOTHING;
   }
   heads.delete(unit);

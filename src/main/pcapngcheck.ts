@@ -5,26 +5,25 @@
  */
 
 import {
+  BYTE_ORDER_MAGIC,
   DEFAULT_TICKS,
+  ENHANCED_PACKET,
+  INTERFACE_DESCRIPTION,
   NS_PER_SECOND,
   nanoseconds,
+  PACKET_HEAD,
+  SECTION_HEADER,
+  SHORTEST_BLOCK,
+  SIMPLE_PACKET,
   ticksPerSecond,
-} from "../core/shared/tickrate.ts";
+} from "../core/shared/pcapng.ts";
 import { Cycle } from "./pcapngcheck/cycle.ts";
 import { Findings } from "./pcapngcheck/findings.ts";
 import { Stamps } from "./pcapngcheck/stamps.ts";
 
-const SECTION_HEADER = 0x0a0d0d0a;
-const INTERFACE_DESCRIPTION = 1;
-const SIMPLE_PACKET = 3;
-const ENHANCED_PACKET = 6;
-const BYTE_ORDER_MAGIC = 0x1a2b3c4d;
-
-const SMALLEST_BLOCK = 12;
 /** A length beyond this is damage: waiting for its end would swallow the rest of the capture. */
 const LARGEST_BLOCK = 1 << 20;
-/** An enhanced packet's bytes lie between its header and the trailing length. */
-const PACKET_HEADER = 28;
+/** A block's length, once more at its end. */
 const TRAILER = 4;
 
 export interface CheckOptions {
@@ -119,9 +118,9 @@ export class PcapngCheck {
 
   /** The block that was cut, with as much of the chunk as it goes on for. */
   #tailWith(chunk: Buffer): Buffer {
-    const head = Buffer.concat([this.#tail, chunk.subarray(0, SMALLEST_BLOCK)]);
-    const length = head.length < SMALLEST_BLOCK ? 0 : head.readUInt32LE(4);
-    const missing = Math.max(length, SMALLEST_BLOCK) - this.#tail.length;
+    const head = Buffer.concat([this.#tail, chunk.subarray(0, SHORTEST_BLOCK)]);
+    const length = head.length < SHORTEST_BLOCK ? 0 : head.readUInt32LE(4);
+    const missing = Math.max(length, SHORTEST_BLOCK) - this.#tail.length;
     return Buffer.concat([this.#tail, chunk.subarray(0, missing)]);
   }
 
@@ -129,9 +128,9 @@ export class PcapngCheck {
   #walk(bytes: Buffer): boolean {
     const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
     let at = 0;
-    while (at + SMALLEST_BLOCK <= bytes.length) {
+    while (at + SHORTEST_BLOCK <= bytes.length) {
       const length = view.getUint32(at + 4, true);
-      if (length < SMALLEST_BLOCK || length % 4 !== 0 || length > LARGEST_BLOCK) {
+      if (length < SHORTEST_BLOCK || length % 4 !== 0 || length > LARGEST_BLOCK) {
         this.#lose(this.#walked + at, view.getUint32(at, true), length);
         return false;
       }
@@ -182,13 +181,13 @@ export class PcapngCheck {
   }
 
   #packet(bytes: Buffer, view: DataView, at: number, length: number): void {
-    const room = length - PACKET_HEADER - TRAILER;
+    const room = length - PACKET_HEAD - TRAILER;
     if (room < 0) {
       this.#findings.fail("enhanced packet block shorter than its header");
       return;
     }
     const captured = view.getUint32(at + 20, true);
-    const start = at + PACKET_HEADER;
+    const start = at + PACKET_HEAD;
     if (captured <= room && this.#isForeign(bytes, start, captured)) {
       this.#foreign++;
       this.#foreignBytes += captured;

@@ -1,3 +1,4 @@
+import { SHORTEST_BLOCK } from "../../core/shared/pcapng.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { unitLock } from "../../core/unitlock.ts";
 import * as capture from "../../main/capture.ts";
@@ -66,14 +67,12 @@ async function copyMirror(unit: UnitDescription, path: string, seconds: number):
   }
 }
 
-const SMALLEST_BLOCK = 12;
-
 /** How many of the bytes are whole pcapng blocks: a reader takes half a one for damage. */
 function wholeBlocks(bytes: Buffer): number {
   let end = 0;
-  while (end + SMALLEST_BLOCK <= bytes.length) {
+  while (end + SHORTEST_BLOCK <= bytes.length) {
     const length = bytes.readUInt32LE(end + 4);
-    if (length < SMALLEST_BLOCK) return bytes.length;
+    if (length < SHORTEST_BLOCK) return bytes.length;
     if (end + length > bytes.length) break;
     end += length;
   }

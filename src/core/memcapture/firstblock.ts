@@ -1,12 +1,12 @@
-const PACKET_BLOCK = Buffer.from([6, 0, 0, 0]);
+import { ENHANCED_PACKET, PACKET_HEAD } from "../shared/pcapng.ts";
+
+const PACKET_BLOCK = Buffer.from([ENHANCED_PACKET, 0, 0, 0]);
 const TOTAL = 4;
 const INTERFACE = 8;
 const CAPTURED = 20;
 const ORIGINAL = 24;
-/** A packet block's fields in front of its frame. */
-export const HEADER_BYTES = 28;
 /** A packet block without a frame. */
-export const SMALLEST = 32;
+export const SMALLEST = PACKET_HEAD + 4;
 /** No unit writes a longer one: such a length is garbage. */
 export const LARGEST = 1 << 18;
 const INTERFACES = 8;
@@ -14,7 +14,7 @@ const INTERFACES = 8;
 /** Where the first packet block begins in a piece cut anywhere out of a stream; null without one. */
 export function firstBlock(bytes: Buffer): number | null {
   let at = bytes.indexOf(PACKET_BLOCK);
-  while (at >= 0 && at + HEADER_BYTES <= bytes.length) {
+  while (at >= 0 && at + PACKET_HEAD <= bytes.length) {
     if (isPacketBlock(bytes, at)) return at;
     at = bytes.indexOf(PACKET_BLOCK, at + 1);
   }

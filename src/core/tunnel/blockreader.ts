@@ -1,6 +1,7 @@
 /** The frames of a memory capture's stream, whose blocks are cut anywhere between two reads. */
 
-import { firstBlock, HEADER_BYTES, LARGEST, SMALLEST } from "../memcapture/firstblock.ts";
+import { firstBlock, LARGEST, SMALLEST } from "../memcapture/firstblock.ts";
+import { ENHANCED_PACKET, PACKET_HEAD, SHORTEST_BLOCK } from "../shared/pcapng.ts";
 
 /** The frame's bytes are good during the call only; the time's words are those of the block. */
 export type FrameConsumer = (
@@ -10,8 +11,6 @@ export type FrameConsumer = (
   timeLow: number,
 ) => void;
 
-const PACKET_BLOCK = 6;
-const SHORTEST_BLOCK = 12;
 const NOTHING = Buffer.alloc(0);
 
 /** A reader is given one stream's chunks in their order. */
@@ -24,7 +23,7 @@ export function blockReader(): (chunk: Buffer, consume: FrameConsumer) => void {
     if (lost) {
       const found = firstBlock(bytes);
       lost = found === null;
-      at = found ?? Math.max(0, bytes.length - HEADER_BYTES + 1);
+      at = found ?? Math.max(0, bytes.length - PACKET_HEAD + 1);
     }
     while (!lost && at + SHORTEST_BLOCK <= bytes.length) {
       const total = bytes.readUInt32LE(at + 4);
@@ -34,7 +33,7 @@ export function blockReader(): (chunk: Buffer, consume: FrameConsumer) => void {
         break;
       }
       if (at + total > bytes.length) break;
-      if (bytes.readUInt32LE(at) === PACKET_BLOCK && total >= SMALLEST) {
+      if (bytes.readUInt32LE(at) === ENHANCED_PACKET && total >= SMALLEST) {
         handOver(bytes.subarray(at, at + total), consume);
       }
       at += total;
@@ -47,7 +46,7 @@ function handOver(block: Buffer, consume: FrameConsumer): void {
   const captured = block.readUInt32LE(20);
   if (captured > block.length - SMALLEST) return;
   consume(
-    block.subarray(HEADER_BYTES, HEADER_BYTES + captured),
+    block.subarray(PACKET_HEAD, PACKET_HEAD + captured),
     block.readUInt32LE(8),
     block.readUInt32LE(12),
     block.readUInt32LE(16),

@@ -2,11 +2,18 @@
 
 import { MAX_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
 import {
+  BYTE_ORDER_MAGIC,
   DEFAULT_TICKS,
+  ENHANCED_PACKET,
+  INTERFACE_DESCRIPTION,
   NS_PER_SECOND,
   nanoseconds,
+  PACKET_HEAD,
+  SECTION_HEADER,
+  SHORTEST_BLOCK,
+  SIMPLE_PACKET,
   ticksPerSecond,
-} from "../../core/shared/tickrate.ts";
+} from "../../core/shared/pcapng.ts";
 import { hasTrailingFcs, preambleBytes, withoutFcs } from "./frame.ts";
 
 export interface CapturedFrame {
@@ -115,12 +122,6 @@ function readPcap(file: CaptureReader, little: boolean, nsPerTick: bigint): void
   }
 }
 
-const SECTION_HEADER = 0x0a0d0d0a;
-const INTERFACE_DESCRIPTION = 1;
-const SIMPLE_PACKET = 3;
-const ENHANCED_PACKET = 6;
-const BIG_ENDIAN_MAGIC = 0x1a2b3c4d;
-
 function readPcapng(file: CaptureReader): void {
   const { view } = file;
   let little = true;
@@ -130,14 +131,13 @@ function readPcapng(file: CaptureReader): void {
   file.ifaces = 0;
 
   let at = 0;
-  while (file.hasNext(at, 12)) {
-    // The section header's type reads the same in either order.
+  while (file.hasNext(at, SHORTEST_BLOCK)) {
     if (word(at) === SECTION_HEADER) {
-      little = view.getUint32(at + 8, false) !== BIG_ENDIAN_MAGIC;
+      little = view.getUint32(at + 8, false) !== BYTE_ORDER_MAGIC;
       resolutions = [];
     }
     const length = word(at + 4);
-    if (length < 12 || length % 4 !== 0 || at + length > view.byteLength) return;
+    if (length < SHORTEST_BLOCK || length % 4 !== 0 || at + length > view.byteLength) return;
     const type = word(at);
     if (type === INTERFACE_DESCRIPTION && length >= 20) {
       file.ifaces += 1;
@@ -146,7 +146,7 @@ function readPcapng(file: CaptureReader): void {
       const iface = word(at + 8);
       const ticks = (BigInt(word(at + 12)) << 32n) | BigInt(word(at + 16));
       file.take({
-        at: at + 28,
+        at: at + PACKET_HEAD,
         captured: word(at + 20),
         original: word(at + 24),
         room: length - 32,

@@ -1,6 +1,13 @@
 /** Writes generator frames as a capture file, as they would appear on the wire. */
 
 import type { GeneratorFrame } from "../../core/shared/generatorframe.ts";
+import {
+  BYTE_ORDER_MAGIC,
+  ENHANCED_PACKET,
+  INTERFACE_DESCRIPTION,
+  SECTION_HEADER,
+  SHORTEST_BLOCK,
+} from "../../core/shared/pcapng.ts";
 import { withoutFcs } from "./frame.ts";
 
 type Row = Pick<GeneratorFrame, "data"> &
@@ -15,11 +22,11 @@ export function pcapngWrite(rows: readonly Row[]): Buffer {
   const bothPorts = rows.some(({ port }) => port === 1);
   const names = bothPorts ? ["port A", "port B"] : ["Kelvane generator"];
   return Buffer.concat([
-    // The byte-order magic, version 1.0, and a section length that is not given.
-    block(0x0a0d0d0a, u32(0x1a2b3c4d), u16(1, 0), u32(0xffffffff, 0xffffffff)),
+    // Version 1.0, and a section length that is not given.
+    block(SECTION_HEADER, u32(BYTE_ORDER_MAGIC), u16(1, 0), u32(0xffffffff, 0xffffffff)),
     ...names.map((name) =>
       block(
-        1,
+        INTERFACE_DESCRIPTION,
         u16(ETHERNET, 0),
         u32(SNAP_LENGTH),
         option(IF_NAME, Buffer.from(name)),
@@ -36,11 +43,11 @@ function packet({ data, tsNs = 0n, port = 0, preamble = 0 }: Row): Buffer {
   const bytes = preamble > 0 ? withoutFcs(data.subarray(preamble)) : data;
   const high = Number(BigInt.asUintN(32, tsNs >> 32n));
   const low = Number(BigInt.asUintN(32, tsNs));
-  return block(6, u32(port, high, low, bytes.length, bytes.length), padded(bytes));
+  return block(ENHANCED_PACKET, u32(port, high, low, bytes.length, bytes.length), padded(bytes));
 }
 
 function block(type: number, ...body: Buffer[]): Buffer {
-  const length = u32(12 + body.reduce((sum, part) => sum + part.length, 0));
+  const length = u32(SHORTEST_BLOCK + body.reduce((sum, part) => sum + part.length, 0));
   return Buffer.concat([u32(type), length, ...body, length]);
 }
 

@@ -3,11 +3,10 @@
  * streams that the driver hands over in pieces, and keeps the latest figures of each pipe.
  */
 
+import { ENHANCED_PACKET, INTERFACE_STATISTICS, SHORTEST_BLOCK } from "../../core/shared/pcapng.ts";
 import { DETECTOR_BLOCK_MIN, DETECTOR_INTERFACES, figuresOf, statisticsOf } from "./blocks.ts";
 import { emptyPort, keepFigure, keepStatistics, pictureOf, type StreamPicture } from "./pipes.ts";
 
-const STATISTICS_BLOCK = 5;
-const PACKET_BLOCK = 6;
 /** The driver's record around a piece of one of the two streams. */
 const SECTION_BLOCK = 0x804b5601;
 const SECTION_HEAD = 20;
@@ -45,9 +44,9 @@ export class StreamLink {
   feed(run: Uint8Array): void {
     const data = new DataView(run.buffer, run.byteOffset, run.byteLength);
     let at = 0;
-    while (data.byteLength - at >= 12) {
+    while (data.byteLength - at >= SHORTEST_BLOCK) {
       const total = data.getUint32(at + 4, true);
-      if (total < 12 || total % 4 !== 0 || total > data.byteLength - at) {
+      if (total < SHORTEST_BLOCK || total % 4 !== 0 || total > data.byteLength - at) {
         this.#fault();
         return;
       }
@@ -78,8 +77,8 @@ export class StreamLink {
   #block(block: DataView): void {
     const type = block.getUint32(0, true);
     if (type === SECTION_BLOCK) this.#section(block);
-    else if (type === STATISTICS_BLOCK) this.#statistics(block);
-    else if (type === PACKET_BLOCK && carriesFigures(block)) this.#detector(block);
+    else if (type === INTERFACE_STATISTICS) this.#statistics(block);
+    else if (type === ENHANCED_PACKET && carriesFigures(block)) this.#detector(block);
   }
 
   #statistics(block: DataView): void {
@@ -153,7 +152,7 @@ export class StreamLink {
     let at = start;
     while (joined.length - at >= 8) {
       const total = joined.readUInt32LE(at + 4);
-      const isBlock = joined.readUInt32LE(at) === PACKET_BLOCK && plausible(total);
+      const isBlock = joined.readUInt32LE(at) === ENHANCED_PACKET && plausible(total);
       const isWhole = total <= joined.length - at;
       // Moving on by the length of a block that lost some of it would cost the next one too.
       const isCut = isBlock && isWhole && joined.readUInt32LE(at + total - 4) !== total;
@@ -174,7 +173,7 @@ export class StreamLink {
 /** Where the first whole block of the detector's stream begins, by its shape alone. */
 function findBlock(bytes: Buffer): number | null {
   for (let at = 0; at + DETECTOR_BLOCK_MIN <= bytes.length; at += 4) {
-    if (bytes.readUInt32LE(at) !== PACKET_BLOCK) continue;
+    if (bytes.readUInt32LE(at) !== ENHANCED_PACKET) continue;
     const total = bytes.readUInt32LE(at + 4);
     if (!plausible(total) || !DETECTOR_INTERFACES.includes(bytes.readUInt32LE(at + 8))) continue;
     if (at + total > bytes.length) return null;

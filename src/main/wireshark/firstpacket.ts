@@ -1,7 +1,15 @@
 /** The time of a capture file's first packet, from as little of the file as tells it. */
 
 import { open } from "node:fs/promises";
-import { DEFAULT_TICKS, ticksPerSecond } from "../../core/shared/tickrate.ts";
+import {
+  BYTE_ORDER_MAGIC,
+  DEFAULT_TICKS,
+  ENHANCED_PACKET,
+  INTERFACE_DESCRIPTION,
+  SECTION_HEADER,
+  SHORTEST_BLOCK,
+  ticksPerSecond,
+} from "../../core/shared/pcapng.ts";
 
 /** Nearly always the first read is enough: long blocks before the first packet are rare. */
 const READS = [64 * 1024, 1024 * 1024];
@@ -25,10 +33,6 @@ export async function firstPacketTime(path: string): Promise<number | null> {
   }
 }
 
-const SECTION = 0x0a0d0d0a;
-const INTERFACE = 1;
-const PACKET = 6;
-
 /** Classic captures by their first word, with what a second is divided into. */
 const CLASSIC: ReadonlyMap<number, number> = new Map([
   [0xa1b2c3d4, 1e6],
@@ -44,21 +48,22 @@ function firstTime(head: DataView): number | null | undefined {
     if (head.byteLength < 40) return null;
     return head.getUint32(24, true) + head.getUint32(28, true) / fraction;
   }
-  return word === SECTION ? firstBlockTime(head) : null;
+  return word === SECTION_HEADER ? firstBlockTime(head) : null;
 }
 
 function firstBlockTime(head: DataView): number | null | undefined {
-  const little = head.getUint32(8, true) === 0x1a2b3c4d;
+  const little = head.getUint32(8, true) === BYTE_ORDER_MAGIC;
   let resolutions: bigint[] = [];
-  for (let at = 0; at + 12 <= head.byteLength; ) {
+  for (let at = 0; at + SHORTEST_BLOCK <= head.byteLength; ) {
     const type = head.getUint32(at, little);
     const length = head.getUint32(at + 4, little);
-    if (length < 12) return null;
+    if (length < SHORTEST_BLOCK) return null;
     if (at + length > head.byteLength) return undefined;
     const block = new DataView(head.buffer, head.byteOffset + at, length);
-    if (type === SECTION) resolutions = [];
-    if (type === INTERFACE) resolutions.push(ticksPerSecond(block, 16, length - 4, little));
-    if (type === PACKET) return packetTime(block, little, resolutions);
+    if (type === SECTION_HEADER) resolutions = [];
+    if (type === INTERFACE_DESCRIPTION)
+      resolutions.push(ticksPerSecond(block, 16, length - 4, little));
+    if (type === ENHANCED_PACKET) return packetTime(block, little, resolutions);
     at += length;
   }
   return undefined;

@@ -1,12 +1,12 @@
 /** Gives a capture file a proper end when its writer was ended in the middle of a block. */
 
 import { open } from "node:fs/promises";
+import { SHORTEST_BLOCK } from "../../core/shared/pcapng.ts";
 
 /** More than any block is long, so that the file's last whole blocks lie in it. */
 const TAIL_BYTES = 2 ** 20;
 /** A block's type and its length, which stands at the block's end again. */
 const HEAD_BYTES = 8;
-const SHORTEST_BLOCK = 12;
 
 /** Takes away the piece of a block at the end, and answers its length in bytes. */
 export async function endWithWholeBlock(path: string): Promise<number> {

@@ -1,6 +1,11 @@
 /** The way that eyes take from the unit to the window. It depends on the bitstream. */
 
-import { ENABLES, SILENCED } from "../../../../core/shared/scanregisters.ts";
+import {
+  ENABLES,
+  RING,
+  RING_WRITER_HELD,
+  SILENCED,
+} from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
 import type { PortIndex } from "../../ui.ts";
 import { EyeReader } from "./eyeframe.ts";
@@ -8,9 +13,6 @@ import type { EyeFrame } from "./records.ts";
 import { FPGA, fpgaOf, type Scope } from "./state.ts";
 import { eyeLog } from "./trace.ts";
 import { regardless, type UnitCalls } from "./unitcalls.ts";
-
-const RING = 0x0140;
-const RING_HELD = 0x02;
 
 const DRAIN_READS = 20;
 const READING_MS = 2000;
@@ -58,9 +60,9 @@ export function createStream(
   }
 
   async function flush(): Promise<void> {
-    await calls.setBits(RING, RING_HELD, RING_HELD, "flush hold");
+    await calls.setBits(RING, RING_WRITER_HELD, RING_WRITER_HELD, "flush hold");
     await pause(35);
-    await calls.setBits(RING, RING_HELD, 0, "flush release");
+    await calls.setBits(RING, RING_WRITER_HELD, 0, "flush release");
   }
 
   const silence = (label: string) => calls.setBits(ENABLES, SILENCED, SILENCED, label);

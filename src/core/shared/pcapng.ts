@@ -1,6 +1,24 @@
-/** What a pcapng file divides a second into, which each of its interfaces says for itself. */
+/**
+ * The pcapng format, in which units send their frames and captures are kept: a row of blocks, each
+ * with its type in front and its length at both ends.
+ */
 
-/** For an interface that does not say. */
+/** Reads the same in either byte order. */
+export const SECTION_HEADER = 0x0a0d0d0a;
+export const INTERFACE_DESCRIPTION = 1;
+export const SIMPLE_PACKET = 3;
+export const INTERFACE_STATISTICS = 5;
+export const ENHANCED_PACKET = 6;
+
+/** Stands in each section header, in the byte order of its section. */
+export const BYTE_ORDER_MAGIC = 0x1a2b3c4d;
+
+/** A block's type and its length, twice. */
+export const SHORTEST_BLOCK = 12;
+/** An enhanced packet's bytes lie between these and the block's length at its end. */
+export const PACKET_HEAD = 28;
+
+/** The ticks of a second, for an interface that does not say its own. */
 export const DEFAULT_TICKS = 1_000_000n;
 
 const END_OF_OPTIONS = 0;
