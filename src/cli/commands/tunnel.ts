@@ -1,4 +1,5 @@
 import type { ByteRule, TunnelEndpoint } from "../../core/shared/tunnel.ts";
+import { LAST_OFFSET, MOST_RULES } from "../../core/tunnel/classify.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, undone } from "../answers.ts";
 import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";
@@ -51,8 +52,6 @@ function setEndpoint(
   return runs ? show(unit, [port]) : failed(unit, "the device refused the tunnel endpoint");
 }
 
-const MOST_RULES = 16;
-const LAST_OFFSET = 127;
 const RULE = /^(\d+)=([\da-f]{1,2})$/i;
 const HEADER_BYTES = 14;
 

@@ -49,6 +49,9 @@ export interface DetectorStatus {
   fromStream?: true;
 }
 
+/** A gap count that stands for itself and everything above it. */
+export const SATURATED_GAP = 0xffff;
+
 /** One finished second of one port. */
 export interface SecondSummary {
   /** The second's number; wraps at 16 bits. */

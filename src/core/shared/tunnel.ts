@@ -34,6 +34,30 @@ export interface TunnelEndpoint {
   echoes: number;
 }
 
+/** The encapsulations that are told by name. */
+export const ENCAPSULATIONS = [
+  "VXLAN",
+  "ERSPAN type II",
+  "ERSPAN type III",
+  "GRE (Ethernet)",
+  "GRE (IP)",
+  "GRE (IPv6)",
+  "IP in IP",
+  "IPv6 in IP",
+] as const;
+
+/** Whatever else GRE carries goes by its number. */
+export type Encapsulation = (typeof ENCAPSULATIONS)[number] | `GRE (0x${string})`;
+
+/** Begins a choice that takes every tunnel of an encapsulation; any other is the key of a kind. */
+export const BY_NAME = "name:";
+
+export const keyOf = ({ encap, offset, inner, vlan, innerEtype }: TunnelShape): string =>
+  [encap, offset, inner, vlan, innerEtype].join("|");
+
+export const pickedEncap = (pick: string): string =>
+  (pick.startsWith(BY_NAME) ? pick.slice(BY_NAME.length) : pick).split("|")[0] ?? "";
+
 /** How tunnel packets are wrapped, and where in them the inner packet begins. */
 export interface TunnelShape {
   encap: string;

@@ -10,19 +10,12 @@ const EACH_ITS_PORT = 4;
 
 const PORTS = { both: [0, 1], a: [0], b: [1] } as const;
 
-/** The gaps of the table are sent as they are. */
-const NO_PROFILE = {
-  ...{ mode: 0, stepEighths: 8, jitterWords: 0, minWords: 0, maxWords: 0 },
-  ...{ rateDomain: 0, frameBytes: 0, oscillate: 0, oscLoWords: 0, oscHiWords: 0 },
-  ...{ jitterRunLo: 1, jitterRunHi: 1 },
-};
-
 /** Starts the frames; throws why it could not. */
 export function startFrames(unit: device.Device, { rate, ports }: MonitorConfig): void {
   const sending = PORTS[ports];
   // One engine serves the ports in turn.
   const gapWords = Math.max(1, Math.round(1e9 / rate / sending.length / WORD_NS));
-  device.pktgenProfileSet(unit, NO_PROFILE);
+  device.pktgenProfileSet(unit, device.NO_PROFILE);
   const data = udpFrame();
   const table = sending.map((port) => ({ data, gapWords, gapMaxWords: gapWords, port }));
   if (!device.pktgenLoad(unit, 0, table)) throw new Error("the generator would not load");

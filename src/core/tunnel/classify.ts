@@ -2,7 +2,7 @@
 
 import { be16, be24, be32 } from "../shared/frame/bytes.ts";
 import type { PerPort } from "../shared/reading.ts";
-import type { ByteRule, TunnelShape } from "../shared/tunnel.ts";
+import type { ByteRule, Encapsulation, TunnelShape } from "../shared/tunnel.ts";
 import { macToString } from "./addresses.ts";
 
 export type PortIndex = 0 | 1;
@@ -113,7 +113,8 @@ function portOf(frame: Uint8Array, at: number, ips: PerPort<Uint8Array | null>):
   return isAt(ips[0]) ? 0 : isAt(ips[1]) ? 1 : null;
 }
 
-type Encapsulation = Pick<TunnelPacket, "encap" | "offset" | "inner" | "id"> & {
+type Wrapping = Pick<TunnelPacket, "offset" | "inner" | "id"> & {
+  encap: Encapsulation;
   innerEtype?: number;
 };
 
@@ -121,7 +122,7 @@ function encapsulation(
   frame: Uint8Array,
   protocol: number | undefined,
   l4: number,
-): Encapsulation | null {
+): Wrapping | null {
   const plain = { inner: "ip", offset: l4, id: null } as const;
   if (protocol === IP_IN_IP) return { ...plain, encap: "IP in IP" };
   if (protocol === IPV6_IN_IP) return { ...plain, encap: "IPv6 in IP", innerEtype: IPV6 };
@@ -136,7 +137,7 @@ const CHECKSUM_FLAG = 0x8000;
 const KEY_FLAG = 0x2000;
 const SEQUENCE_FLAG = 0x1000;
 
-function greOf(frame: Uint8Array, l4: number): Encapsulation {
+function greOf(frame: Uint8Array, l4: number): Wrapping {
   const flags = be16(frame, l4);
   const protocol = be16(frame, l4 + 2);
   const words = [CHECKSUM_FLAG, KEY_FLAG, SEQUENCE_FLAG].filter((flag) => flags & flag).length;
@@ -150,13 +151,13 @@ function greOf(frame: Uint8Array, l4: number): Encapsulation {
   if (protocol === IPV6) {
     return { encap: "GRE (IPv6)", inner: "ip", offset, id, innerEtype: IPV6 };
   }
-  const encap = `GRE (0x${protocol.toString(16).padStart(4, "0")})`;
-  return { encap, inner: "ip", offset, id };
+  const number = protocol.toString(16).padStart(4, "0");
+  return { encap: `GRE (0x${number})`, inner: "ip", offset, id };
 }
 
 const SESSION = 0x03ff;
 
-function erspanOf(frame: Uint8Array, at: number, protocol: number): Encapsulation {
+function erspanOf(frame: Uint8Array, at: number, protocol: number): Wrapping {
   const id = frame.length >= at + 4 ? be16(frame, at + 2) & SESSION : null;
   if (protocol === ERSPAN2) {
     return { encap: "ERSPAN type II", inner: "ethernet", offset: at + 8, id };
@@ -166,9 +167,10 @@ function erspanOf(frame: Uint8Array, at: number, protocol: number): Encapsulatio
   return { encap: "ERSPAN type III", inner: "ethernet", offset: at + 12 + more, id };
 }
 
-const MOST_RULES = 16;
-/** The unit's filter looks no further into a frame. */
-const LAST_OFFSET = 127;
+/** What the unit's filter holds. */
+export const MOST_RULES = 16;
+/** It looks no further into a frame. */
+export const LAST_OFFSET = 127;
 
 /**
  * The bytes by which the unit tells this packet's tunnel from other traffic. Of more than the filter

@@ -1,6 +1,6 @@
 /** The tunnels that arrive at a port, and the one it settles on. */
 
-import type { TunnelShape } from "../shared/tunnel.ts";
+import { BY_NAME, keyOf, pickedEncap } from "../shared/tunnel.ts";
 import { ipToString } from "./addresses.ts";
 import { matchRules, type TunnelPacket } from "./classify.ts";
 import type { Port, SeenKind } from "./run.ts";
@@ -10,13 +10,8 @@ const MOST_KINDS = 1000;
 const MOST_MARKED = 32;
 const MOST_SOURCES = 32;
 
-const BY_NAME = "name:";
-
-const keyOf = ({ encap, offset, inner, vlan, innerEtype }: TunnelShape): string =>
-  [encap, offset, inner, vlan, innerEtype].join("|");
-
 const isPicked = (pick: string, { key, encap }: { key: string; encap: string }): boolean =>
-  pick.startsWith(BY_NAME) ? pick.slice(BY_NAME.length) === encap : pick === key;
+  pick.startsWith(BY_NAME) ? pickedEncap(pick) === encap : pick === key;
 
 export function countTunnel(port: Port, packet: TunnelPacket, frame: Uint8Array): void {
   const { learned } = port;

@@ -99,6 +99,22 @@ export function pktgenPpsSet(device: Device, enable: boolean, leadNs: number): b
   return handle !== null && device.ctrl.pktgenPpsSetApi(handle, enable, leadNs);
 }
 
+/** The table's own gaps are sent as they are. */
+export const NO_PROFILE: GeneratorProfile = {
+  mode: 0,
+  stepEighths: 0,
+  jitterWords: 0,
+  minWords: 0,
+  maxWords: 0,
+  rateDomain: 0,
+  frameBytes: 0,
+  oscillate: 0,
+  oscLoWords: 0,
+  oscHiWords: 0,
+  jitterRunLo: 1,
+  jitterRunHi: 1,
+};
+
 /** The load shape that the unit walks by itself. */
 export function pktgenProfileSet(device: Device, profile: GeneratorProfile): boolean {
   const handle = device.ctrl.apiHandle(device.id);

@@ -9,7 +9,7 @@ import { writeFeatures } from "../../core/featurewrite.ts";
 import { ddHandleOf } from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
-import type { DeviceFeatures, GeneratorProfile } from "../../core/shared/unitrecords.ts";
+import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -150,21 +150,6 @@ function patternFilter(_: SelfTest, handle: number): Obstacle | null {
   };
 }
 
-const NO_PROFILE: GeneratorProfile = {
-  mode: 0,
-  stepEighths: 0,
-  jitterWords: 0,
-  minWords: 0,
-  maxWords: 0,
-  rateDomain: 0,
-  frameBytes: 0,
-  oscillate: 0,
-  oscLoWords: 0,
-  oscHiWords: 0,
-  jitterRunLo: 1,
-  jitterRunHi: 1,
-};
-
 /** It changes the gaps by itself, and a round works its time out from the gap. */
 function trafficProfile({ dev, entry }: SelfTest): Obstacle | null {
   const found = entry.info.tenG ? device.pktgenProfileGet(dev) : null;
@@ -176,7 +161,7 @@ function trafficProfile({ dev, entry }: SelfTest): Obstacle | null {
   return {
     what: "traffic profile",
     lines: ["the generator was carrying a traffic profile"],
-    clear: () => device.pktgenProfileSet(dev, NO_PROFILE),
+    clear: () => device.pktgenProfileSet(dev, device.NO_PROFILE),
     restore: () => device.pktgenProfileSet(dev, found),
   };
 }

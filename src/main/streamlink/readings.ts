@@ -3,11 +3,12 @@
  * names pipes, the reading ports.
  */
 
-import type {
-  BurstEvent,
-  SecondSummary,
-  SenderEntry,
-  SenderRow,
+import {
+  type BurstEvent,
+  SATURATED_GAP,
+  type SecondSummary,
+  type SenderEntry,
+  type SenderRow,
 } from "../../core/shared/microburst.ts";
 import type { PerPort, Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
@@ -27,8 +28,6 @@ const PORT_OF_PIPE = { 1: 1, 2: 0 } as const;
 
 const SECOND_MS = 1000;
 const MOST_SENDERS = 6;
-/** A gap count that stands for itself and everything above it. */
-const SATURATED_GAP = 0xffff;
 
 export function linkReading(entry: UnitEntry, reading: Reading): void {
   const picture = entry.streamLink;

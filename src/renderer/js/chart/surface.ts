@@ -5,6 +5,9 @@
 
 import type { ChartTheme } from "../ui/theme.ts";
 
+/** Charts that move with the time are drawn anew so often while their page is shown. */
+export const TICK_MS = 66;
+
 export interface Place {
   readonly x: number;
   readonly y: number;

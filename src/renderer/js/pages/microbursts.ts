@@ -3,6 +3,7 @@
 import { FPGA_DETECTOR } from "../../../core/shared/bitstreams.ts";
 import type { DetectorStatus, MicroburstReading } from "../../../core/shared/microburst.ts";
 import { EDGE_LAG } from "../chart/historychart.ts";
+import { TICK_MS } from "../chart/surface.ts";
 import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
@@ -28,7 +29,6 @@ import { createTimeline } from "./microbursts/timeline.ts";
 
 /** The first bitstream whose detector measures gaps. */
 const GAPS_FPGA = 451;
-const TICK_MS = 66;
 
 const WINDOW_HELP =
   "The line on each port's chart is the busiest that the link was over a short window; this chooses how short. The detector measures all three windows at once: the choice only changes which one is drawn. A short window shows the sharp bursts that a switch buffer has to absorb, a longer one smooths them towards the average. At 1 Gb/s each window is eight times longer, so that it holds the same amount of traffic.";

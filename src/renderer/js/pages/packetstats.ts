@@ -2,6 +2,7 @@
 
 import type { PerPort } from "../../../core/shared/reading.ts";
 import { createLegend } from "../chart/legend.ts";
+import { TICK_MS } from "../chart/surface.ts";
 import { t } from "../i18n.ts";
 import { has, OPT } from "../opts.ts";
 import { chartsOf, note, table as tableBlock } from "../report.ts";
@@ -23,7 +24,6 @@ import { createPortCharts, type PortCharts, type View } from "./packetstats/char
 import { counterTexts, LABELS } from "./packetstats/counters.ts";
 import { type Bank, type Interval, Traffic } from "./packetstats/traffic.ts";
 
-const TICK_MS = 66;
 const REPORT_CHART_HEIGHT = 190;
 
 const HEADINGS = {

@@ -1,5 +1,6 @@
 /** Which clock stamps a unit's frames, and how well it keeps time. */
 
+import { TICK_MS } from "../chart/surface.ts";
 import { has, OPT } from "../opts.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import { el, sectionTitle } from "../ui.ts";
@@ -8,7 +9,6 @@ import { createControl } from "./timing/control.ts";
 import { createDeviceTime } from "./timing/devicetime.ts";
 import { createStatus } from "./timing/status.ts";
 
-const TICK_MS = 66;
 const ASK_AGAIN_MS = 1000;
 
 export function createTiming(context: PageContext): Page {

@@ -1,12 +1,12 @@
 /** The cable tester of the single-pair unit, whose PHYs watch their pair all the time. */
 
+import { TICK_MS } from "../../chart/surface.ts";
 import type { Page, PageContext, PageSignal } from "../../types.ts";
 import { card, el, row, sectionTitle, subtitle } from "../../ui.ts";
 import { whileShown } from "../../whileshown.ts";
 import { createPairCards } from "./singlepairport.ts";
 
 const READ_EVERY_MS = 1000;
-const TICK_MS = 66;
 
 const WORDS =
   "The PHY watches its pair continuously and keeps this report current - length, fault and signal quality need nothing started. The TDR button measures the distance to a fault: it drops that port's link for a moment, and a transmitting link partner interferes with it, so unplug the far end for an accurate distance.";

@@ -1,6 +1,6 @@
 /** The smallest and the largest gap between two frames in each second of a port. */
 
-import type { SecondSummary } from "../../../../core/shared/microburst.ts";
+import { SATURATED_GAP, type SecondSummary } from "../../../../core/shared/microburst.ts";
 import { captureRuns } from "../../capturestrip.ts";
 import { HistoryChart, type HistorySeries } from "../../chart/historychart.ts";
 import { createLegend } from "../../chart/legend.ts";
@@ -16,7 +16,7 @@ import {
   setText,
   subtitle,
 } from "../../ui.ts";
-import { type GapWords, gapWords, SATURATED_GAP, TIGHTEST_GAP } from "./gapwords.ts";
+import { type GapWords, gapWords, TIGHTEST_GAP } from "./gapwords.ts";
 import type { DetectorPort, TimedSecond } from "./port.ts";
 
 const HELP =

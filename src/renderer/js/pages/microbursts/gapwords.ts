@@ -1,10 +1,8 @@
 /** What a second's gaps say about the sender's pace. */
 
-import type { SecondSummary } from "../../../../core/shared/microburst.ts";
+import { SATURATED_GAP, type SecondSummary } from "../../../../core/shared/microburst.ts";
 import { t } from "../../i18n.ts";
 
-/** A count that stands for itself and everything above it. */
-export const SATURATED_GAP = 65535;
 /** Bytes; below it a sender crowds the link. */
 export const TIGHTEST_GAP = 5;
 

@@ -1,22 +1,15 @@
 /** Which tunnels a port can be set to terminate, in words. */
 
-import type { TunnelKind } from "../../../../core/shared/tunnel.ts";
+import {
+  BY_NAME,
+  ENCAPSULATIONS,
+  pickedEncap,
+  type TunnelKind,
+} from "../../../../core/shared/tunnel.ts";
 import { t } from "../../i18n.ts";
 import { AUTO } from "../../tunnelsettings.ts";
 import type { Option } from "../../ui.ts";
 
-const KINDS = [
-  "VXLAN",
-  "ERSPAN type II",
-  "ERSPAN type III",
-  "GRE (Ethernet)",
-  "GRE (IP)",
-  "GRE (IPv6)",
-  "IP in IP",
-  "IPv6 in IP",
-];
-
-const BY_NAME = "name:";
 const IPV6 = 0x86dd;
 
 /** The kinds that have arrived, the names of the others, and the choice, should it be neither. */
@@ -25,20 +18,16 @@ export function pickOptions(kinds: readonly TunnelKind[], pick: string): Option[
   const options: Option[] = [
     [AUTO, "Auto — the first one seen"],
     ...kinds.map((kind): Option => [kind.key, labelOf(kind, kinds)]),
-    ...KINDS.filter((name) => !isSeen(name)).map((name): Option => [BY_NAME + name, name]),
+    ...ENCAPSULATIONS.filter((name) => !isSeen(name)).map((name): Option => [BY_NAME + name, name]),
   ];
   if (!options.some(([value]) => value === pick)) options.push([pick, pickText(pick)]);
   return options;
 }
 
 function pickText(pick: string): string {
-  if (pick.startsWith(BY_NAME)) return pick.slice(BY_NAME.length);
-  return `${pickedEncap(pick)} (${t("waiting")})`;
+  const encap = pickedEncap(pick);
+  return pick.startsWith(BY_NAME) ? encap : `${encap} (${t("waiting")})`;
 }
-
-/** What a choice is called where there is no room for more. */
-export const pickedEncap = (pick: string): string =>
-  (pick.startsWith(BY_NAME) ? pick.slice(BY_NAME.length) : pick).split("|")[0] ?? "";
 
 export function labelOf(kind: TunnelKind, kinds: readonly TunnelKind[]): string {
   const { encap, frames, offset } = kind;

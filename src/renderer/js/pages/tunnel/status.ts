@@ -1,11 +1,15 @@
 /** How a port's endpoint goes, line by line, and the same for the report. */
 
-import type { ByteRule, TunnelPortStatus, TunnelStatus } from "../../../../core/shared/tunnel.ts";
+import {
+  type ByteRule,
+  pickedEncap,
+  type TunnelPortStatus,
+  type TunnelStatus,
+} from "../../../../core/shared/tunnel.ts";
 import { t } from "../../i18n.ts";
 import { facts, type ReportBlock, table } from "../../report/blocks.ts";
 import type { EndpointSettings } from "../../tunnelsettings.ts";
 import type { FactLine } from "../../ui/facttable.ts";
-import { pickedEncap } from "./picks.ts";
 
 type Piece = string | number | false | null | undefined;
 
