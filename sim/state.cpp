@@ -50,6 +50,8 @@ std::string findFolder() {
     mkdir(folder.substr(0, at).c_str(), 0700);
   }
   if (mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) giveUp(folder);
+  // The programs' locks ask for it: units of two folders have the same MACs.
+  setenv("KELVANE_SIM_DIR", folder.c_str(), 0);
   return folder + "/";
 }
 

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as lock from "./capturelock.ts";
 
 const MAC = "02:4B:56:00:0a:01";
@@ -63,6 +63,24 @@ test("other programs are kept out from the first take to the one release", () =>
   expect(free()).toBe(true);
 });
 
+test.runIf(process.platform === "linux").each([
+  ["a program of another user is kept out too", false],
+  ["a program is kept out where no lock file can be made", true],
+])("%s", async (_, blocked) => {
+  if (blocked) writeFileSync(join(folder, ".local"), "");
+  vi.resetModules();
+  const other = await import("./capturelock.ts");
+  expect(lock.take(MAC)).toBe(true);
+  process.env.HOME = blocked ? folder : join(folder, "other");
+  expect(other.heldElsewhere(MAC)).toBe(true);
+  expect(other.take(MAC)).toBe(false);
+  lock.release(MAC);
+  expect(other.heldElsewhere(MAC)).toBe(false);
+  expect(other.take(MAC)).toBe(true);
+  expect(lock.take(MAC)).toBe(false);
+  other.release(MAC);
+});
+
 test("a capture goes ahead where there is no lock to go by", () => {
   expect(lock.take("not a MAC")).toBe(true);
   expect(lock.ours("not a MAC")).toBe(false);
@@ -70,6 +88,5 @@ test("a capture goes ahead where there is no lock to go by", () => {
   writeFileSync(join(folder, ".local"), "");
   expect(lock.take(MAC)).toBe(true);
   expect(lock.heldElsewhere(MAC)).toBe(false);
-  expect(lock.ours(MAC)).toBe(false);
   expect(existsSync(file)).toBe(false);
 });

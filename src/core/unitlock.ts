@@ -8,6 +8,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { lockFiles } from "./unitlock/lockfiles.ts";
 import { mutexes } from "./unitlock/mutexes.ts";
+import { socketNames } from "./unitlock/socketnames.ts";
 
 /** One kind of lock. None of its calls waits. */
 export interface UnitLock {
@@ -87,10 +88,33 @@ function system(hex: string): SystemLocks | null {
   if (hex.length !== 12) return null;
   if (locks === undefined) {
     try {
-      locks = process.platform === "win32" ? mutexes() : lockFiles();
+      locks = systemLocks();
     } catch {
       locks = null;
     }
   }
   return locks;
+}
+
+function systemLocks(): SystemLocks {
+  if (process.platform === "win32") return mutexes();
+  // The maker's Wireshark capture source knows only the files, which lie in each user's home.
+  return process.platform === "linux" ? together([lockFiles(), socketNames()]) : lockFiles();
+}
+
+/** Whoever holds one of them holds the unit, and only all of them are a lock of ours. */
+function together(all: readonly SystemLocks[]): SystemLocks {
+  return {
+    open(kind, hex) {
+      const opened = all.map((each) => each.open(kind, hex)).filter((lock) => lock !== null);
+      if (opened.length === 0) return null;
+      return {
+        grab: () => opened.every((lock) => lock.grab()),
+        close: (taken) => {
+          for (const lock of opened) lock.close(taken);
+        },
+      };
+    },
+    isHeld: (kind, hex) => all.some((each) => each.isHeld(kind, hex)),
+  };
 }

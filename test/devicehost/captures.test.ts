@@ -215,11 +215,11 @@ function lastAccepted(file: string, wanted: number): number {
   return accepted;
 }
 
-test("a unit's memory capture has one owner, and what a killed one leaves can be stopped", async () => {
+test("a unit's memory capture has one owner among all users, and what a killed one leaves can be stopped", async () => {
   start("tap");
   await listed(TAP);
   const id = host.idOf(TAP);
-  const other = startAnother();
+  const other = startAnother(join(folder, "other user"));
   await soon(() => expect(other.devices).toHaveLength(1));
   expect(await other.cap(id, "memStart")).toBe(true);
   expect(await host.cap(id, "memStart")).toBe(false);

@@ -40,12 +40,18 @@ export function start(...units: string[]): HostProcess {
 
 const others: HostProcess[] = [];
 
-/** Another program on the same units; one of another user sees no lock of this one's. */
-export function startAnother(home = folder): HostProcess {
-  const other = new HostProcess({ HOME: home });
+/** Another program on the same units; with another home it is another user's. */
+export function startAnother(home = folder, env: NodeJS.ProcessEnv = {}): HostProcess {
+  const other = new HostProcess({ HOME: home, ...env });
   others.push(other);
   return other;
 }
+
+/** One whose locks nobody here sees: it knows the units by another name of their folder. */
+export const startStranger = (): HostProcess =>
+  startAnother(join(folder, "stranger"), {
+    KELVANE_SIM_DIR: `${process.env.KELVANE_SIM_DIR}/.`,
+  });
 
 /** For what must come, however busy the machine is. */
 export function soon<Answer>(check: () => Answer | Promise<Answer>): Promise<Answer> {

@@ -4,7 +4,17 @@ import { describe, expect, test } from "vitest";
 import { simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
 import { bitstream } from "../../sim/images.ts";
 import type { HostProcess } from "../hostprocess.ts";
-import { folder, host, LOOP, listed, soon, start, startAnother, TAP } from "./host.ts";
+import {
+  folder,
+  host,
+  LOOP,
+  listed,
+  soon,
+  start,
+  startAnother,
+  startStranger,
+  TAP,
+} from "./host.ts";
 
 const HERON_PLUS = 12;
 
@@ -87,7 +97,7 @@ describe("a firmware write", () => {
     start("tap");
     await listed(TAP);
     const id = host.idOf(TAP);
-    const writer = startAnother(join(folder, "stranger"));
+    const writer = startStranger();
     await soon(() => expect(writer.devices).toHaveLength(1));
     expect(await writer.cap(id, "fwUpdateStart", image(495), 2)).toBe(true);
     await soon(() => expect(host.devices[0]).toMatchObject({ updatedElsewhere: true }));
