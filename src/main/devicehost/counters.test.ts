@@ -9,6 +9,8 @@ const unit = vi.hoisted(() => ({
   renewsAt: 0,
   frames: (_second: number) => 0,
   counted: [0],
+  /** Frames a ms, where they are counted as they come. */
+  live: 0,
 }));
 
 const CALL_MS = 13;
@@ -18,6 +20,7 @@ const lastRenewal = () => Math.floor((now() - unit.renewsAt) / 1000);
 vi.mock("../device/index.ts", () => ({
   counters() {
     vi.advanceTimersByTime(CALL_MS);
+    if (unit.live) return { counters: [now() * unit.live], dropped: 0 };
     const second = lastRenewal();
     for (let next = unit.counted.length; next <= second; next++) {
       unit.counted[next] = (unit.counted[next - 1] ?? 0) + unit.frames(next);
@@ -85,4 +88,20 @@ test("without the unit's own stamp, a change is rated over whole seconds too", (
   // Two seconds may have passed from one reading to the next.
   expect(everyRate(468, 1001, (second) => (second % 3 ? 100 : 500))).toEqual([100, 300, 500]);
   expect(everyRate(468, 1001, (second) => (second % 100 < 50 ? 1000 : 0))).toEqual([0, 500, 1000]);
+});
+
+test("live counters are rated to the fraction of a ms, and over a clock that is set", () => {
+  unit.live = 100;
+  const entry = { device: {}, info: { tenG: false } } as UnitEntry;
+  const read = () => {
+    const reading = {} as Reading;
+    readCounters(entry, reading);
+    return [reading.counters?.[0] ?? 0, reading.countersAt ?? 0] as const;
+  };
+  const [counted, at] = read();
+  vi.advanceTimersByTime(1000.4);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  const [later, laterAt] = read();
+  expect((later - counted) / (laterAt - at)).toBeCloseTo(100, 3);
+  unit.live = 0;
 });

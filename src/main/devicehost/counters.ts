@@ -13,7 +13,7 @@ export function readCounters(entry: UnitEntry, reading: Reading): void {
   const isStamped = tenG && (fpga ?? 0) >= FPGA_STAMP;
   const bank = isStamped ? readStamped(entry, reading) : device.counters(entry.device);
   reading.counters = bank?.counters ?? null;
-  reading.countersAt = Date.now();
+  reading.countersAt = CLOCK_START + performance.now();
   reading.dropped = bank?.dropped ?? 0;
   if (!bank || !tenG || isStamped) return;
   reading.countersAt = followRenewals(entry, bank.counters);
@@ -56,7 +56,7 @@ function lookBetween(entry: UnitEntry): void {
   if (bank) followRenewals(entry, bank.counters);
 }
 
-/** The epoch's time of the clock that is never set. */
+/** The epoch's time of the clock that is never set, and that tells fractions of a ms. */
 const CLOCK_START = Date.now() - performance.now();
 
 /** The time of the last renewal, ms since the epoch: whole seconds lie between any two. */
