@@ -141,10 +141,11 @@ export async function runCommand(args: string[]): Promise<number> {
   const command = Object.hasOwn(COMMANDS, name) ? COMMANDS[name] : undefined;
   if (!command) {
     const usages = Object.values(COMMANDS).map(({ usage }) => `  ${usage}\n`);
-    (name === "" ? process.stdout : process.stderr).write(
-      `${name === "" ? "Controls the simulated units." : `unknown command "${name}"`}\n${usages.join("")}`,
+    const asked = name === "" || name === "help";
+    (asked ? process.stdout : process.stderr).write(
+      `${asked ? "Controls the simulated units." : `unknown command "${name}"`}\n${usages.join("")}`,
     );
-    return name === "" ? 0 : 1;
+    return asked ? 0 : 1;
   }
   try {
     // Without options, a word such as -4 is a code.
