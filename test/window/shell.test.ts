@@ -2,6 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, expect, it } from "vitest";
+import { RESULT } from "../../src/core/shared/results.ts";
 import { closeBrowser, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
@@ -49,6 +50,17 @@ it("shows the unit that was unplugged where it was, whatever its new id is", asy
   await w.page.click(tabOf(0)); // the user went on
   await w.push("onDevices", listing(unit(0), unit(1)));
   expect(await activeTab()).toContain("00:00");
+});
+
+it("tells on Home of a capture that its unit left with, though a reading told it before", async () => {
+  await open();
+  await w.push("onDevices", listing(unit(0)));
+  await w.push("onSample", reading(0, { capture: { running: true, error: 0 } as never }));
+  const capture = { running: false, error: RESULT.NO_DEVICE };
+  const captureEnds = [{ failure: "The capture broke off: it was unplugged" }];
+  await w.push("onSample", reading(0, { capture, captureEnds } as never));
+  await w.push("onDevices", listing());
+  expect(await text(".home-news")).toContain("The capture broke off");
 });
 
 it("takes another address under an id for another unit, and one just read for the same", async () => {

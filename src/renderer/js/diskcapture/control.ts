@@ -5,6 +5,7 @@
 
 import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
 import type { Reading } from "../../../core/shared/reading.ts";
+import { RESULT } from "../../../core/shared/results.ts";
 import type { DeviceRecord } from "../types.ts";
 import { begin } from "./start.ts";
 
@@ -19,7 +20,10 @@ interface Turn {
 
 const turns = new WeakMap<DeviceRecord, Turn>();
 
-/** Units whose capture nobody has seen end: the status of one that is pulled out cannot be read. */
+/**
+ * Units whose capture nobody has seen end, or only by their leaving: the status of one that is
+ * pulled out cannot be read, or tells just that before the unit leaves the list.
+ */
 const unended = new WeakSet<DeviceRecord>();
 
 /** Why a unit's last capture was refused or broke off, until something newer is known. */
@@ -96,7 +100,7 @@ export function learnCapture(unit: DeviceRecord, reading: Reading): void {
     turns.delete(unit);
   }
   if (mine) unended.add(unit);
-  else if (capture) unended.delete(unit);
+  else if (capture && capture.error !== RESULT.NO_DEVICE) unended.delete(unit);
   unit.elsewhere = !mine && captureState?.kind === "memory" && !captureState.orphan;
   unit.running = mine || unit.elsewhere;
   if (unit.running) failures.delete(unitKey(unit));
