@@ -2,7 +2,14 @@
 
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
-import { closeBrowser, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
+import {
+  closeBrowser,
+  drawn,
+  openWindow,
+  press,
+  type TestWindow,
+  type WindowOptions,
+} from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 let w: TestWindow;
@@ -106,4 +113,60 @@ it("frames that Wireshark wants edited join the list, and are shown taken apart"
   waiting = false;
   await w.page.waitForSelector("::-p-text(1 frame, 70 bytes)", { visible: true });
   expect(await text(".frames tbody tr")).toHaveLength(2);
+});
+
+/** A list that is longer than its card, and the row that has the marked cell. */
+async function openLong(gapMode = 0) {
+  const rows = Array.from({ length: 100 }, () => frame(60));
+  await open({ stored: { [KEY]: JSON.stringify({ frames: rows, gapMode }) } });
+  await w.push("onSample", reading(0));
+  await drawn(w.page);
+}
+const cell = (row: number, column: number) =>
+  `.frames tr[aria-rowindex="${row + 1}"] td:nth-child(${column})`;
+const inSight = (selector: string) =>
+  w.page.$eval(selector, (found) => {
+    const { left, top, height } = found.getBoundingClientRect();
+    return [top + 3, top + height - 3].every((y) =>
+      found.contains(document.elementFromPoint(left + 9, y)),
+    );
+  });
+
+it("the row that was gone to stays in sight when PACKET VIEW takes half of the room", async () => {
+  await openLong();
+  await w.page.focus(".frames");
+  await press(w.page, "End");
+  await drawn(w.page);
+  expect(await inSight(cell(100, 5))).toBe(true);
+
+  await press(w.page, "Home", " ");
+  await drawn(w.page);
+  // the second click lands where the row was, and PACKET VIEW is now
+  const { x, y } = (await (await w.page.$(cell(15, 4)))?.boundingBox()) ?? { x: 0, y: 0 };
+  await w.page.mouse.click(x + 9, y + 9, { count: 1 });
+  await drawn(w.page);
+  await w.page.mouse.down({ clickCount: 2 });
+  await w.page.mouse.up({ clickCount: 2 });
+  await w.page.waitForSelector(".ctxmenu ::-p-text(Frame size)");
+  await w.page.keyboard.type("80");
+  await press(w.page, "Enter");
+  expect(await text(cell(15, 4))).toEqual(["80"]);
+  expect(await inSight(cell(15, 4))).toBe(true);
+
+  const scrolled = () => w.page.$eval(".frames", ({ scrollTop }) => scrollTop);
+  const before = await scrolled();
+  await openPage("Device");
+  await openPage("Packet Generator");
+  expect([before > 0, await scrolled()]).toEqual([true, before]);
+});
+
+it("up and down lead from gap to gap, also to those that are not drawn", async () => {
+  await openLong(1);
+  await w.page.click(`${cell(3, 11)} input`);
+  for (let row = 0; row < 30; row++) await w.page.keyboard.press("ArrowDown");
+  await w.page.keyboard.type("77");
+  await press(w.page, "ArrowUp");
+  expect(await inSight(`${cell(32, 11)} input`)).toBe(true);
+  const gaps = await w.page.$$eval("input.gap", (boxes) => boxes.map(({ value }) => value));
+  expect(gaps).toContain("76.9984");
 });

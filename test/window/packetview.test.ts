@@ -173,7 +173,7 @@ describe("a field", () => {
 });
 
 describe("bytes", () => {
-  it("are typed digit by digit into every frame, and undone at once", async () => {
+  it("are typed digit by digit into every frame, and undone at once for these frames", async () => {
     await open(join(plain, [0x5a]), join(plain, [0x34]));
     await select(0, 1);
     await (await byteAt(60)).click();
@@ -181,6 +181,11 @@ describe("bytes", () => {
     expect([(await row(0))[60], (await row(1))[60]]).toEqual([0x1a, 0x1a]);
     await type("f");
     await type("0");
+    expect([(await row(0))[60], (await row(1))[60]]).toEqual([0x0f, 0x0f]);
+    await select(1);
+    await (await byteAt(60)).click();
+    await type("77");
+    await press(page, "Control+z");
     expect([(await row(0))[60], (await row(1))[60]]).toEqual([0x0f, 0x0f]);
     await press(page, "Control+z");
     expect([(await row(0))[60], (await row(1))[60]]).toEqual([0x5a, 0x34]);

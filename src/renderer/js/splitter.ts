@@ -46,7 +46,7 @@ const shown = (element: Element): element is HTMLElement =>
 /** The height that the two cards around the handle share: what the others in the column leave. */
 function sharedHeight(ours: readonly Element[]): number {
   const column = ours[0]?.parentElement;
-  if (!column?.clientHeight) return 0;
+  if (!column) return 0;
   const { paddingTop, paddingBottom, rowGap } = getComputedStyle(column);
   const px = (length: string) => Number.parseFloat(length) || 0;
   const children = [...column.children].filter(shown);
@@ -79,6 +79,7 @@ export function createSplitter(options: SplitterOptions): Splitter {
   const isOff = () => before.isFolded() || after.isFolded();
 
   function apply(): void {
+    if (!handle.parentElement?.clientHeight) return; // on another page, where nothing has a size
     // all is measured before anything is changed: in between, it would lay out the page once more
     const want =
       contentHeight && !before.isFolded() ? Math.max(min, Math.ceil(contentHeight())) : null;

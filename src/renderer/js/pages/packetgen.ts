@@ -112,11 +112,14 @@ export function createPacketGen(context: PageContext): GeneratorPage {
   );
   const root = el("div", { class: "page packetgen" }, spanOnly, firmware, generator);
 
-  state.onChange((now) => {
+  state.onChange((now, drawn) => {
     spanOnly.hidden = !now.inline;
     setText(spanOnly, now.inline ? t(SPAN_ONLY) : "");
     shaping.root.hidden = !now.expert;
     generator.classList.toggle("shaped", now.expert);
+    // at once, and not when their sizes have changed: the picture with other rows has room for them
+    if (now.frames.length !== drawn?.frames.length || now.gapMode !== drawn.gapMode)
+      splitter.apply();
   });
 
   const generates = () => !notGenerator(context.device());

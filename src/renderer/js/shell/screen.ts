@@ -18,12 +18,24 @@ const deviceView = perLanguage(() => {
 
 const batchArea = pageArea();
 
+/** Where the lists on the pages were scrolled to: out of the window, an element forgets that. */
+const scrolled = new WeakMap<Element, ScrollToOptions>();
+
 /** Puts the content in place of what stood there, and only if it is another one. */
 function show(where: HTMLElement, content: HTMLElement | null): void {
   if (where.firstElementChild === content) return;
   closeContextMenu(); // it belongs to what goes
+  for (const list of where.querySelectorAll(".scroll")) {
+    const { scrollLeft: left, scrollTop: top } = list;
+    if (left + top > 0) scrolled.set(list, { left, top });
+    else scrolled.delete(list);
+  }
   where.replaceChildren(...(content ? [content] : []));
   where.scrollTop = 0;
+  for (const list of where.querySelectorAll(".scroll")) {
+    const place = scrolled.get(list);
+    if (place) list.scrollTo(place);
+  }
 }
 
 export function renderScreen(): void {

@@ -23,11 +23,15 @@ export interface LinesInSight<Line> {
   destination(key: string, from: number): number | null;
 }
 
-/** `scroller` holds nothing above the lines but the headings, which stay in sight. */
+/**
+ * `scroller` holds nothing above the lines but the headings, which stay in sight. So does the line
+ * that `cursor` tells, when there comes to be less room; -1 for none.
+ */
 export function linesInSight<Line extends { readonly root: HTMLElement }>(
   scroller: HTMLElement,
   body: HTMLElement,
   makeLine: (place: number) => Line,
+  cursor: () => number,
 ): LinesInSight<Line> {
   const lines = new Map<number, Line>();
   let count = 0;
@@ -36,9 +40,13 @@ export function linesInSight<Line extends { readonly root: HTMLElement }>(
   let height = 0;
 
   function measure(): void {
+    if (scroller.clientHeight === 0) return; // folded away, or on another page
     top = scroller.scrollTop;
+    const before = height;
     // without lines it may be lower: they come back to the room that they had
     height = Math.max(scroller.clientHeight, count > 0 ? 0 : height);
+    const [at, end] = [cursor(), (cursor() + 1) * LINE];
+    if (height < before && at >= 0 && top < end && end < top + before) reveal(at);
     draw();
   }
 

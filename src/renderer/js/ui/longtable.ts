@@ -68,7 +68,9 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
       body,
     ),
   );
-  const sight = linesInSight(root, body, (place) => {
+  const sight = linesInSight(root, body, drawLine, () => cursor);
+
+  function drawLine(place: number): { readonly root: HTMLElement } {
     const row = rows[place] as Row;
     const line = el(
       "tr",
@@ -85,7 +87,7 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
     );
     markLine(place, line);
     return { root: line };
-  });
+  }
 
   function markLine(place: number, line: HTMLElement): void {
     line.classList.toggle("sel", selection.has(place));

@@ -58,13 +58,15 @@ export function createTable(page: PacketGen): HTMLElement {
   /** By their places, also those that went out of sight: they come back as quickly. */
   const made = new Map<number, Line>();
 
-  const sight = linesInSight(holder, body, (place) => {
+  function drawLine(place: number): Line {
     const line = made.get(place) ?? createLine(page, columns, place);
     made.set(place, line);
     line.draw(state.now, true);
     cursor.mark(place, line.root);
     return line;
-  });
+  }
+
+  const sight = linesInSight(holder, body, drawLine, () => state.now.cursor);
   const grid: Grid = { holder, headings, body, sight, columns: () => columns };
   const cursor = createCursor(page, grid);
 

@@ -36,8 +36,9 @@ export function createViewCard({ context, state }: PacketGen): ViewCard {
     }
     const latest = (row: GeneratorRow) => changed.get(row) ?? row;
     picked = picked.map(latest);
-    // digits typed one after the other are undone together
-    state.change({ frames: state.now.frames.map(latest) }, kind === "hex" ? "pv-hex" : undefined);
+    // digits typed one after the other into the same rows are undone together
+    const tag = kind === "hex" ? `pv-hex ${selectedPlaces(state.now)}` : undefined;
+    state.change({ frames: state.now.frames.map(latest) }, tag);
   }
 
   async function payloads(): Promise<readonly FrameTemplate[] | null> {

@@ -27,6 +27,30 @@ export function takeClicks(
 
   const onControl = ({ target }: Event) => target instanceof Element && target.closest(CONTROLS);
 
+  let gesture = new AbortController();
+
+  /**
+   * Takes what follows a first click, wherever it lands: PACKET VIEW opens with the selection, and the
+   * cell may have moved away from under the pointer.
+   */
+  function awaitSecondClick({ column, place }: NonNullable<ReturnType<typeof hit>>): void {
+    gesture.abort();
+    gesture = new AbortController();
+    const take = (event: MouseEvent) => {
+      if (event.detail !== 2) return gesture.abort();
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      if (event.type !== "dblclick") return;
+      gesture.abort();
+      // for all rows that were selected when it began
+      if (before.sel.has(place)) state.change({ sel: before.sel, anchor: before.anchor });
+      const cell = cursor.reveal();
+      if (cell) openCellMenu(page, place, column, cell);
+    };
+    for (const type of ["mousedown", "click", "dblclick"] as const)
+      addEventListener(type, take, { capture: true, signal: gesture.signal });
+  }
+
   body.addEventListener("click", (event) => {
     const { ctrlKey, shiftKey, detail } = event;
     const found = hit(event);
@@ -39,14 +63,7 @@ export function takeClicks(
     const sel = new Set(state.now.sel);
     const from = chooseRow(sel, [...frames.keys()], anchor < 0 ? null : anchor, found.place, event);
     state.change({ sel, anchor: from, cursor: found.place });
-  });
-
-  body.addEventListener("dblclick", (event) => {
-    const found = hit(event);
-    if (!found || onControl(event) || event.ctrlKey || event.shiftKey) return;
-    // for all rows that were selected when it began
-    if (before.sel.has(found.place)) state.change({ sel: before.sel, anchor: before.anchor });
-    openCellMenu(page, found.place, found.column, found.cell);
+    if (!ctrlKey && !shiftKey) awaitSecondClick(found);
   });
 
   body.addEventListener("contextmenu", (event) => {

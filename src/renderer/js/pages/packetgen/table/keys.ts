@@ -5,6 +5,7 @@ import { openCellMenu } from "../cellmenu.ts";
 import type { PacketGen } from "../parts.ts";
 import { deleteSelected, moveRow, selecting } from "../rows.ts";
 import type { CellCursor, Grid } from "./cursor.ts";
+import { placeOf } from "./line.ts";
 
 export function takeKeys(page: PacketGen, grid: Grid, cursor: CellCursor): void {
   const { state } = page;
@@ -90,18 +91,18 @@ export function takeKeys(page: PacketGen, grid: Grid, cursor: CellCursor): void 
   });
 
   // in a column of boxes, up and down go from box to box
-  body.addEventListener("keydown", ({ target, key }) => {
-    if (!(target instanceof HTMLInputElement) || !target.matches(".gap")) return;
-    const cell = target.closest("td");
-    const line = cell?.parentElement;
-    const next =
-      key === "ArrowUp"
-        ? line?.previousElementSibling
-        : key === "ArrowDown"
-          ? line?.nextElementSibling
-          : null;
-    const box = next?.children[cell?.cellIndex ?? 0]?.querySelector("input");
-    box?.focus();
+  body.addEventListener("keydown", (event) => {
+    const { target, key } = event;
+    const by = key === "ArrowUp" ? -1 : key === "ArrowDown" ? 1 : 0;
+    const cell = target instanceof Element && target.matches(".gap") && target.closest("td");
+    if (!cell || by === 0) return;
+    event.preventDefault(); // it would move the caret in the next box
+    const next = placeOf(cell.closest("tr") as Element) + by;
+    const { frames } = state.now;
+    if (!(next in frames)) return;
+    sight.show(frames.length, next);
+    const box = sight.lines.get(next)?.root.cells[cell.cellIndex]?.querySelector("input");
+    box?.focus({ preventScroll: true });
     box?.select();
   });
 }
