@@ -24,5 +24,8 @@ export const PORT_SLOTS: Readonly<PerPort<PortSlots>> = [
   { valid: 10, crcErrors: 11, bytes: 12, under64: 13, over1518: 14, dropped: 1 },
 ];
 
+/** Preamble and the standard's gap: bytes of the wire that no count of frames holds. */
+export const AROUND_A_FRAME = 20;
+
 /** Where the bank holds the frames that the hardware dropped, of both ports together. */
 export const DROPPED_SLOT = 15;

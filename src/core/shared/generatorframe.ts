@@ -24,6 +24,9 @@ export interface GeneratorFrame {
   readonly port: number;
 }
 
+/** The generator's route by which each frame leaves on its own port; 1 is port A, 2 port B. */
+export const ROUTE_PER_FRAME = 4;
+
 /** The descriptor has 14 bits for a length. */
 export const MAX_FRAME_BYTES = 0x3fff;
 /** The table's last place ends it. */

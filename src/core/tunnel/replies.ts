@@ -4,6 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import { messageOf } from "../shared/failure.ts";
+import { ROUTE_PER_FRAME } from "../shared/generatorframe.ts";
 import { ipToString, parseMac } from "./addresses.ts";
 import { type ArpRequest, classify, type EchoRequest, type TunnelPacket } from "./classify.ts";
 import { answersPing } from "./endpoint.ts";
@@ -104,14 +105,13 @@ async function shootAll(run: Run): Promise<void> {
 }
 
 const GAP_WORDS = 16;
-const EACH_ITS_PORT = 4;
 const REFUSED_START = "the generator refused to start";
 
 /** Answers why not everything was sent; null when the frames are out. */
 function shoot(
   unit: device.Device,
   frames: readonly Outgoing[],
-  route = EACH_ITS_PORT,
+  route = ROUTE_PER_FRAME,
 ): string | null {
   const table = frames.map(({ data, port }) => ({
     data: Buffer.from(data),
@@ -122,7 +122,7 @@ function shoot(
   if (device.pktgenRoute(unit, route)) {
     return device.pktgenStart(unit, 0, GAP_WORDS, table.length) ? null : REFUSED_START;
   }
-  if (route !== EACH_ITS_PORT) return REFUSED_START;
+  if (route !== ROUTE_PER_FRAME) return REFUSED_START;
   // Older bitstreams send a whole table to one port.
   const failures = [0, 1].map((port) => {
     const own = frames.filter((frame) => frame.port === port);

@@ -1,6 +1,7 @@
 /** The unit's frame generator, for the rounds that account for every frame it sends. */
 
 import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
+import { ROUTE_PER_FRAME } from "../../core/shared/generatorframe.ts";
 import * as device from "../device/index.ts";
 import { runsGenerator } from "../devicehost/describe.ts";
 import { build, roundTag, shape } from "../frames.ts";
@@ -30,8 +31,6 @@ export function canGenerate({ info, device: unit }: TestedUnit): boolean {
 /** Whether one table can send from both ports. */
 export const routesFrames = ({ entry }: SelfTest): boolean =>
   (entry.info.fpga ?? 0) >= FPGA_FRAME_ROUTES;
-
-const ROUTE_PER_FRAME = 4;
 
 interface Row {
   readonly data: Uint8Array;

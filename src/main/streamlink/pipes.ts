@@ -1,5 +1,6 @@
 /** The latest figures of each capture pipe, with a short history, and the picture made of them. */
 
+import { AROUND_A_FRAME } from "../../core/shared/counters.ts";
 import { CLOCKS_PER_SECOND } from "../../core/shared/detectorclock.ts";
 import type {
   Figure,
@@ -13,9 +14,6 @@ import type {
 const KEEP_SECONDS = 16;
 const KEEP_TABLES = 8;
 const KEEP_BURSTS = 64;
-
-/** Preamble and standard gap, which the byte counters leave out. */
-const FRAME_OVERHEAD_BYTES = 20;
 
 /** What is known of one pipe. The lists run from the oldest to the newest. */
 export interface StreamPort {
@@ -151,6 +149,6 @@ function rateBetween(from: StatsLatch, to: StatsLatch, linkRate: number) {
     seconds,
     bytesPerSec: bytes / seconds,
     framesPerSec: frames / seconds,
-    loadPercent: (100 * (bytes + FRAME_OVERHEAD_BYTES * frames) * 8) / seconds / linkRate,
+    loadPercent: (100 * (bytes + AROUND_A_FRAME * frames) * 8) / seconds / linkRate,
   };
 }

@@ -1,11 +1,9 @@
 /** A port's traffic from one reading of the unit's counters to the next. */
 
-import { PORT_SLOTS } from "../../../../core/shared/counters.ts";
+import { AROUND_A_FRAME, PORT_SLOTS } from "../../../../core/shared/counters.ts";
 import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
 import { type PortIndex, portRateBps } from "../../ui/units.ts";
 
-/** Preamble and the gap after it: bytes on the wire that no counter of frames holds. */
-const AROUND_A_FRAME = 20;
 /** Figures further apart say nothing about now. */
 const LONGEST_S = 30;
 const WIRE_COUNT_WRAPS = 2 ** 32;
