@@ -259,6 +259,8 @@ export interface SyncSource {
   forced?: true;
 }
 
+export const NO_FORCED_SYNC = "forcing the sync source needs HW firmware 0486 or later";
+
 export interface SyncState {
   /** The sync source can be forced. */
   supported: boolean;

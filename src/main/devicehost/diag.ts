@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import * as memcapture from "../../core/memcapture.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
-import type { SyncSource, SyncState } from "../../core/shared/unitrecords.ts";
+import { NO_FORCED_SYNC, type SyncSource, type SyncState } from "../../core/shared/unitrecords.ts";
 import { canForce, OVERRIDES, REG_SYNC_OVR, syncState } from "../../core/tsmonitor.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -32,9 +32,7 @@ export const DIAG_CALLS = operations<"diag", UnitEntry>({
 const SYNC_SETTLE_MS = 2500;
 
 async function setSyncSource(entry: UnitEntry, word: string): Promise<SyncState | Failure> {
-  if (!canForce(entry)) {
-    return { error: "forcing the sync source needs HW firmware 0486 or later" };
-  }
+  if (!canForce(entry)) return { error: NO_FORCED_SYNC };
   const value = (OVERRIDES as readonly string[]).indexOf(word);
   if (value < 0) return { error: `unknown sync source ${word}` };
 

@@ -1,6 +1,10 @@
 /** What the timestamps are synchronized to, and the choice that forces it. */
 
-import type { SyncSource, SyncState } from "../../../core/shared/unitrecords.ts";
+import {
+  NO_FORCED_SYNC,
+  type SyncSource,
+  type SyncState,
+} from "../../../core/shared/unitrecords.ts";
 import { t } from "../i18n.ts";
 import { type ChipKind, chip, select, setChip, setTip } from "../ui.ts";
 import { NONE } from "./format.ts";
@@ -32,7 +36,7 @@ export function createSyncControl(id: number, refused: (why: string) => void) {
     const { mode, source } = state;
     supported = state.supported;
     choice.disabled = switching || !supported;
-    setTip(choice, supported ? "" : t("forcing the sync source needs HW firmware 0486 or later"));
+    setTip(choice, supported ? "" : t(NO_FORCED_SYNC));
     if (document.activeElement !== choice && !switching) choice.value = mode;
     const forced = source.forced ? ` (${t("forced")})` : "";
     const what = t("synchronized to");

@@ -3,11 +3,11 @@
 import { createFeatureForm } from "../../featureform.ts";
 import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
-import { putInline, stopGenerators } from "../../inlinemode.ts";
+import { linkModeHead, putInline, spanSwitch, stopGenerators } from "../../inlinemode.ts";
 import { has, isSpe, OPT } from "../../opts.ts";
 import { type FactsBlock, facts } from "../../report.ts";
 import type { PageContext } from "../../types.ts";
-import { card, cardTitle, subtitle, switchLine } from "../../ui.ts";
+import { card, switchLine } from "../../ui.ts";
 import { createEee } from "./eee.ts";
 
 /** What the page's Save is about; the rest of the block belongs to other pages. */
@@ -29,12 +29,7 @@ export function createLinkMode(context: PageContext, view: LinkModeView) {
   const device = context.device();
   const loops = has(device, OPT.LOOPBACK);
 
-  const span = switchLine(
-    "SPAN mode",
-    "Treat the two ports as independent taps instead of one inline link.",
-    false,
-    (on) => void setFeature("InlineMode", on ? 0 : 1),
-  );
+  const span = spanSwitch((on) => void setFeature("InlineMode", on ? 0 : 1));
   const loopback = switchLine(
     "Loopback",
     "Send what is received on one port back out of the other one.",
@@ -109,8 +104,7 @@ export function createLinkMode(context: PageContext, view: LinkModeView) {
 
   return {
     root: card(
-      cardTitle("LINK MODE"),
-      subtitle("Any change on this page takes effect on the network link immediately."),
+      linkModeHead(),
       span.row,
       loopback.row,
       eee.map(({ row }) => row),

@@ -6,10 +6,10 @@ import { createChanges } from "../../changes.ts";
 import { createFeatureForm } from "../../featureform.ts";
 import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
-import { putInline, stopGenerators } from "../../inlinemode.ts";
+import { linkModeHead, putInline, spanSwitch, stopGenerators } from "../../inlinemode.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
-import { card, cardTitle, el, saveButton, subtitle, switchLine } from "../../ui.ts";
+import { card, el, saveButton, subtitle, switchLine } from "../../ui.ts";
 import { createSpeeds } from "./speeds.ts";
 import { endTunnels } from "./tunnels.ts";
 
@@ -24,12 +24,7 @@ export function createLinkMode(
   const id = context.deviceId();
   const device = context.device();
 
-  const span = switchLine(
-    "SPAN mode",
-    "Treat the two ports as independent taps instead of one inline link.",
-    false,
-    (on) => change(on ? putSpan : putInline),
-  );
+  const span = spanSwitch((on) => change(on ? putSpan : putInline));
   const loopback = switchLine(
     "Loopback",
     "Each port sends what it receives back out of the same port: A retransmits what A receives, B what B receives.",
@@ -82,8 +77,7 @@ export function createLinkMode(
   }
 
   const root = card(
-    cardTitle("LINK MODE"),
-    subtitle("Any change on this page takes effect on the network link immediately."),
+    linkModeHead(),
     span.row,
     SHOW_LOOPBACK && loopback.row,
     speeds.rows,
