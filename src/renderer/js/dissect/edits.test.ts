@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import { crc32, dissect, fixChecksums, growLengths, MAX_FRAME, resizeFrame } from "../dissect.ts";
 import { lenRead, lenWrite } from "./lengths.ts";
 import { type FrameNode, field, type LengthEncoding, type LengthSite } from "./nodes.ts";
+import { CARRIERS } from "./testing/carriers.ts";
 import { ether, fromHex, ipv6, join, le, tcp, udp } from "./testing/frames.ts";
 import { nodeAt, valueAt } from "./testing/look.ts";
 import { retype } from "./testing/retype.ts";
@@ -177,7 +178,8 @@ describe("texts of every protocol", () => {
   });
 });
 
-describe("resizeFrame", () => {
+describe("resizeFrame", async () => {
+  const samples = await allSamples();
   const short = join(udp(9000, []), new Uint8Array(18));
   const lengths = (frame: Uint8Array) =>
     ["/ip/len", "/udp/len"].map((path) => Number(valueAt(dissect(frame), path)));
@@ -213,6 +215,32 @@ describe("resizeFrame", () => {
         Number(valueAt(dissect(dataOf(resizeFrame(frame, size))), path)) + 14;
       expect([sizeOf(200), sizeOf(62)], name).toEqual([200, 62]);
     }
+  });
+
+  it("changes nothing in a frame that keeps its size, however it travels", async () => {
+    const changed = Object.entries(CARRIERS).flatMap(([carrier, { wrap }]) =>
+      samples.flatMap(({ name, frame }) => {
+        const carried = wrap(frame);
+        const same = Buffer.compare(dataOf(resizeFrame(carried, carried.length)), carried) === 0;
+        return same || carried.length < 60 ? [] : [`${name} ${carrier}`];
+      }),
+    );
+    expect(changed).toEqual([]);
+  });
+
+  it("counts an IP packet in all that carries it, and no more of a fragment than there is", () => {
+    const packet = udp(9000, new Uint8Array(60)).subarray(14);
+    const snap = ether(8 + packet.length, join(fromHex("aaaa03 000000 0800"), packet));
+    const pppoe = ether(0x8864, join([0x11, 0, 0, 1, 0, 2 + packet.length, 0, 0x21], packet));
+    const sizeIn = (frame: Uint8Array, path: string) =>
+      Number(valueAt(dissect(dataOf(resizeFrame(frame, 200))), path));
+    expect([sizeIn(snap, "/eth/length"), sizeIn(snap, "/ip/len")]).toEqual([186, 178]);
+    expect([sizeIn(pppoe, "/pppoe/len"), sizeIn(pppoe, "/ip/len")]).toEqual([180, 178]);
+
+    const fragment = udp(9000, new Uint8Array(60));
+    fragment.set([0x20, 0], 20);
+    fragment.set([8, 0], 38);
+    expect([sizeIn(fragment, "/ip/len"), sizeIn(fragment, "/udp/len")]).toEqual([186, 2048]);
   });
 
   it("keeps what must stand last", () => {

@@ -134,7 +134,7 @@ function follow(
   d: number,
 ): { readonly error: string; readonly k?: number } | undefined {
   const { p, del } = change;
-  const { enc, unit = 1, mask } = site;
+  const { enc, unit = 1, mask, most = Number.POSITIVE_INFINITY } = site;
   if ((site.at >= p && site.at < p + del) || !holds(site, change)) {
     return undefined;
   }
@@ -145,7 +145,7 @@ function follow(
   const value = lenRead(out, at, enc) + d / unit;
   const written = mask
     ? addMasked(out, at, enc, mask, d / unit)
-    : value >= 0 && lenWrite(out, at, enc, value);
+    : value >= 0 && value <= most && lenWrite(out, at, enc, value);
   return written ? undefined : { error: "The {name} cannot hold the new length" };
 }
 

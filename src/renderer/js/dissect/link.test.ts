@@ -57,7 +57,12 @@ describe("Ethernet", () => {
     expect(padding).toMatchObject({ name: "Padding", start: 17, len: 2 });
     const long = dissect(ether(100, fromHex("e0e003 0000")));
     expect(long.some(({ name }) => name === "Padding")).toBe(false);
-    expect(nodeAt(long, "/eth/length")?.lenOf).toEqual({ at: 12, enc: "be16", from: 14, to: 114 });
+    expect(nodeAt(long, "/eth/length")?.lenOf).toMatchObject({
+      at: 12,
+      enc: "be16",
+      from: 14,
+      to: 114,
+    });
   });
 
   it("stops a label stack without an end after eight labels", () => {

@@ -42,10 +42,12 @@ const isTag = (type: number) => type === 0x8100 || type === 0x88a8 || type === 0
 const priorityText = (pcp: number) => named(PRIORITIES, pcp);
 const deiText = (dei: number) => (dei ? "Eligible" : "Ineligible");
 
+const SHORT = { most: FIRST_TYPE - 1 };
+
 /** The type at an offset, which is a length when it is small: of what follows it. */
 const typeField = (type: number, at: number) =>
   type < FIRST_TYPE
-    ? lenOf(field("length", "Length", type, at, 2), "be16", at + 2, at + 2 + type)
+    ? lenOf(field("length", "Length", type, at, 2), "be16", at + 2, at + 2 + type, SHORT)
     : field("type", "Type", typeText(type), at, 2);
 
 /** What may stand between a link header and the type of what it carries. */

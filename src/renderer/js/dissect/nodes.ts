@@ -79,6 +79,8 @@ export interface LengthSite {
   readonly unit?: number;
   /** The bits that the length occupies in its word, when it shares it. */
   readonly mask?: number;
+  /** The largest length, when a larger number there means something else. */
+  readonly most?: number;
 }
 
 /** A layer (its value null) or a field of a dissected frame. */
@@ -329,7 +331,7 @@ export function lenOf(
   enc: LengthEncoding,
   from: number,
   to: number,
-  extra?: { readonly at?: number; readonly unit?: number; readonly mask?: number },
+  extra?: Partial<LengthSite>,
 ): FrameNode {
   counted.lenOf = { at: counted.start, enc, from, to, ...extra };
   return counted;

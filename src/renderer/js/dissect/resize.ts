@@ -4,7 +4,7 @@ import { fixChecksums } from "./fix.ts";
 import { dissect } from "./frame.ts";
 import { growLengths, lenWrite } from "./lengths.ts";
 import { baseKey } from "./names.ts";
-import type { FrameNode, Refusal } from "./nodes.ts";
+import type { FrameNode, LengthSite, Refusal } from "./nodes.ts";
 import { preLen, type Raw, TRAILER, trailerFinal } from "./raw.ts";
 
 /** The longest frame, without preamble and FCS, that an edit may leave. */
@@ -28,28 +28,25 @@ export function sizeRefusal(from: number, to: number, raw: Raw): Refusal | null 
     : null;
 }
 
+/** The headers that count what they carry up to the end of the frame. */
+const COUNTING = new Set(["ip", "ipv6", "udp", "hsr"]);
+
 /**
- * Where a header keeps the length of what it carries, the bytes before that count starts, and the
- * length's bits in its word.
+ * The lengths that a frame's size changes: those of these headers, and of all that carries them. A
+ * length that reaches past what is around it is left alone: it counts a whole datagram of which this
+ * is a fragment, or one that an error quotes.
  */
-const COUNTED = new Map([
-  ["ip", { field: 2, header: 0, mask: 0xffff }],
-  ["ipv6", { field: 4, header: 40, mask: 0xffff }],
-  ["udp", { field: 4, header: 0, mask: 0xffff }],
-  ["hsr", { field: 0, header: 0, mask: 0x0fff }],
-]);
-
-interface Counted {
-  /** Offset of the length field, and where the bytes that it counts start. */
-  readonly at: number;
-  readonly from: number;
-  readonly mask: number;
-}
-
-function countedOf(layers: readonly FrameNode[]): Counted[] {
-  return layers.flatMap(({ key, start }) => {
-    const place = COUNTED.get(baseKey(key));
-    return place ? [{ at: start + place.field, from: start + place.header, mask: place.mask }] : [];
+function sitesOf(layers: readonly FrameNode[]): LengthSite[] {
+  const place = layers.findLastIndex(({ key }) => COUNTING.has(baseKey(key)));
+  const start = layers[place]?.start ?? 0;
+  const all = layers
+    .slice(0, place + 1)
+    .flatMap(({ children }) => children.flatMap(({ lenOf }) => lenOf ?? []));
+  let around = Number.POSITIVE_INFINITY;
+  return all.filter(({ from, to }) => {
+    const counts = (from === start || (from < start && start < to)) && to <= around;
+    around = counts ? to : around;
+    return counts;
   });
 }
 
@@ -116,12 +113,15 @@ export function resizeFrame(
   const out = new Uint8Array(size);
   out.set(bytes.subarray(0, Math.min(oldEnd, end)));
   out.set(bytes.subarray(oldEnd), end);
-  for (const { at, from, mask } of countedOf(layers)) {
+  for (const { at, to, mask, most = mask ?? 0xffff } of sitesOf(layers)) {
     if (at + 2 <= end) {
+      // What a tunnel carries has its last bytes inside the lengths of the tunnel.
+      const holdsLast = last && to > last.start && to <= oldEnd + last.len;
+      const stop = holdsLast ? end + last.len : end;
       const word = be16(bytes, at);
-      const room = Math.max(0, Math.min(mask, end - from));
-      const length = end > oldEnd ? room : Math.min(word & mask, room);
-      lenWrite(out, at, "be16", (word & ~mask) | length);
+      const others = word & ~(mask ?? 0xffff);
+      const length = word - others + (end > oldEnd ? stop : Math.min(to, stop)) - to;
+      lenWrite(out, at, "be16", others | Math.max(0, Math.min(most, length)));
     }
   }
   if (last) {

@@ -1,10 +1,10 @@
 import { describe, expect, it } from "vitest";
 import type { FrameNode } from "../dissect/nodes.ts";
-import { fromHex, ipv4, join, tcp, udp } from "../dissect/testing/frames.ts";
+import { ether, fromHex, ipv4, join, tcp, udp } from "../dissect/testing/frames.ts";
 import { nodeAt, valueAt } from "../dissect/testing/look.ts";
 import { samplesOf } from "../dissect/testing/samples.ts";
 import { crc32, dissect, fixChecksums, type Raw } from "../dissect.ts";
-import { retype } from "../frameedit.ts";
+import { afterEdit, retype } from "../frameedit.ts";
 
 /** The frame after a field was typed and the checksums were written, or the refusal. */
 function type(frame: Uint8Array, path: string, text: string, raw: Raw = 0): Uint8Array | object {
@@ -71,6 +71,26 @@ describe("retype", () => {
     const typed = type(frame, "/ip/proto", "6") as Uint8Array;
     expect(dissect(typed)[2]?.key).toBe("tcp");
     expect(typed.subarray(34)).toEqual(frame.subarray(34));
+  });
+
+  it("writes no checksum over what has moved into its place", () => {
+    const frame = udp(9000, new Uint8Array(30));
+    for (const [from, end] of [
+      [24, 25],
+      [25, 26],
+      [24, 26],
+    ] as const) {
+      const cut = join(frame.subarray(0, from), frame.subarray(end));
+      const after = afterEdit(dissect(frame), cut, { end, delta: from - end, typed: [] }, {});
+      expect(fixChecksums(after.data, after)).toEqual(cut);
+    }
+  });
+
+  it("does not let a length grow into a type", () => {
+    const packet = udp(514, join("<1>a")).subarray(14);
+    const snap = ether(8 + packet.length, join(fromHex("aaaa03 000000 0800"), packet));
+    expect(type(snap, "/syslog/msg", "a".repeat(1600))).toMatchObject({ name: "Length" });
+    expect(type(snap, "/syslog/msg", "a".repeat(1400))).toHaveLength(14 + 8 + 31 + 1400);
   });
 
   it("fills an empty text, and a frame that has become too short", () => {

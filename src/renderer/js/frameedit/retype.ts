@@ -29,7 +29,11 @@ export function afterEdit(
   { end, delta, typed }: Extent,
   how: DissectOptions,
 ): Retyped {
-  const old = new Set(sitesOf(before).map(({ at }) => (at >= end ? at + delta : at)));
+  const old = new Set(
+    sitesOf(before)
+      .filter(({ at, size }) => at >= end || at + size <= end + delta)
+      .map(({ at }) => (at >= end ? at + delta : at)),
+  );
   const sites = sitesOf(takeApart(data, how));
   const unread = sites.flatMap(({ at }) => (old.has(at) ? [] : [at]));
   return { data, sites, keep: [...typed, ...unread] };

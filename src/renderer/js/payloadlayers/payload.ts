@@ -75,10 +75,14 @@ export function setPayload(
   const layers = dissect(frame, { raw });
   const slot = slotOf(frame, layers, key, raw);
   if (!slot) return { error: "none" };
-  const { from, to, at } = slot;
+  const { kind, from, to, at } = slot;
   const emptied = { at: from, del: to - from, inside: from - 1 };
-  if (!payload) return splice(frame, layers, raw, emptied);
-  if (payload.kind !== slot.kind) return { error: "kind" };
+  if (!payload) {
+    // the length of IEEE 802.3, which did not count the padding that has gone, too
+    const counted = kind === "eth" && be16(frame, at) < FIRST_TYPE;
+    return splice(frame, layers, raw, { ...emptied, point: (out) => counted && put16(out, at, 0) });
+  }
+  if (payload.kind !== kind) return { error: "kind" };
   const point = (out: Uint8Array) => writeName(out, at, payload);
   return refill(frame, layers, raw, { ...emptied, ins: payload.bytes, point });
 }

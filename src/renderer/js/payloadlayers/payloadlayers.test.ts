@@ -58,6 +58,21 @@ describe("setPayload", () => {
     expect(look(edit, "/ip/len", "/udp/len")).toEqual(["eth ip udp data", "28", "8"]);
   });
 
+  it("leaves an IEEE 802.3 header that counts nothing", () => {
+    const counted = padded(ether(3, [0x42, 0x42, 3]));
+    expect(dataOf(setPayload(counted, "eth", null)).subarray(12)).toEqual(new Uint8Array(48));
+  });
+
+  it("ends a fragment where its packet does", () => {
+    const fragment = udp(9000, bytes(60));
+    fragment.set([8, 0], 38);
+    const trailed = (CARRIERS["in a PRP network"] as Carrier).wrap(fragment);
+    expect(look(setPayload(trailed, "udp", null), "/ip/len")).toEqual([
+      "eth ip udp data prp",
+      "28",
+    ]);
+  });
+
   it("refuses what does not go there", () => {
     const payload = { kind: "eth", bytes: bytes(4), etype: 0x88b5 } as const;
     expect(setPayload(frame, "udp", payload)).toEqual({ error: "kind" });

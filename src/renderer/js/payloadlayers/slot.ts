@@ -4,7 +4,7 @@ import { baseKey } from "../dissect/names.ts";
 import { endsInTrailer, PRP_LEN } from "../dissect/padding.ts";
 import { TRAILER } from "../dissect/raw.ts";
 import { type FrameNode, preLen, type Raw } from "../dissect.ts";
-import { endOf, isIp } from "../headers/layers.ts";
+import { endOf } from "../headers/layers.ts";
 
 /** What a layer carries: datagrams of a port, packets of an IP protocol, or what an EtherType names. */
 export type PayloadKind = "udp" | "tcp" | "ip" | "ip6" | "eth";
@@ -30,13 +30,6 @@ export interface PayloadSlot {
   readonly at: number;
 }
 
-/** Where an IP packet ends, as it says itself. */
-function packetEnd(frame: Uint8Array, { key, start }: FrameNode): number {
-  return baseKey(key) === "ip"
-    ? start + be16(frame, start + 2)
-    : start + 40 + be16(frame, start + 4);
-}
-
 export function slotOf(
   frame: Uint8Array,
   layers: readonly FrameNode[],
@@ -47,31 +40,31 @@ export function slotOf(
   const layer = layers[place];
   const kind = layer && payloadKind(layer.key);
   if (!kind) return null;
-  const end = frame.length - (preLen(raw) > 0 ? TRAILER : 0);
+  const { start, len } = layer;
+  // what stands around a layer bounds it: a fragment's own length reaches past its packet
+  const end = endOf(layers.slice(0, place), start, frame.length - (preLen(raw) > 0 ? TRAILER : 0));
   const slot = (from: number, to: number, at: number) => {
     const stop = Math.min(to, end);
     return { kind, from, to: Math.max(from, stop), at };
   };
-  const { start, len } = layer;
+  const from = start + len;
   switch (kind) {
     case "udp":
-      return slot(start + len, start + be16(frame, start + 4), start);
-    case "tcp": {
-      const packet = layers.slice(0, place).findLast(isIp);
-      return slot(start + len, packet ? packetEnd(frame, packet) : end, start);
-    }
+      return slot(from, start + be16(frame, start + 4), start);
+    case "tcp":
+      return slot(from, end, start);
     case "ip":
-      return slot(start + len, packetEnd(frame, layer), start + 9);
+      return slot(from, start + be16(frame, start + 2), start + 9);
     case "ip6":
-      return slot(start + len, packetEnd(frame, layer), start + 6);
+      return slot(from, from + be16(frame, start + 4), start + 6);
     case "eth": {
       // the tags belong to the link header: what it carries stands behind the last of them
-      const tags = layers.slice(place + 1);
-      const next = tags.findIndex(({ key }) => !TAG_KEYS.has(baseKey(key)));
-      const last = tags[(next < 0 ? tags.length : next) - 1] ?? layer;
-      const from = last.start + last.len;
-      const to = endOf(layers.slice(0, place), start, end);
-      return slot(from, endsInTrailer(frame, from, to) ? to - PRP_LEN : to, from - 2);
+      const others = layers.slice(place + 1);
+      const next = others.findIndex(({ key }) => !TAG_KEYS.has(baseKey(key)));
+      const last = others[(next < 0 ? others.length : next) - 1] ?? layer;
+      const behind = last.start + last.len;
+      const trailer = endsInTrailer(frame, behind, end) ? PRP_LEN : 0;
+      return slot(behind, end - trailer, behind - 2);
     }
   }
 }

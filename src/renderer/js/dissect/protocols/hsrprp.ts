@@ -44,7 +44,9 @@ const hsr: Dissector = (ctx, at, end) => {
     bits(f, "path", "Path", at, 2, 12, 4, { show: pathText }),
     size(f, at, at),
     field("seq", "Sequence number", be16(f, at + 2), at + 2, 2),
-    type < FIRST_TYPE ? lenOf(typeField, "be16", from, from + type) : typeField,
+    type < FIRST_TYPE
+      ? lenOf(typeField, "be16", from, from + type, { most: FIRST_TYPE - 1 })
+      : typeField,
   );
   if (from < end) {
     sets.core.afterType(ctx, at + 4, end);
