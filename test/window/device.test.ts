@@ -117,6 +117,30 @@ it("restarts no unit that refused to erase its settings, and says so until the n
   await w.close();
 });
 
+it("tells before a restart that it ends the capture, and ends that first", async () => {
+  const w = await openWindow({
+    query: "page=device",
+    answers: { captureStop: () => true, restartDevice: () => true },
+  });
+  const asked = () =>
+    w.calls.flatMap(({ method }) => (/^(captureStop|restartDevice)$/.test(method) ? method : []));
+  const question = async () => {
+    await w.page.click(".actions button:not(.danger)");
+    await w.page.waitForSelector("dialog");
+    return textOf(w, ".dialog-body");
+  };
+  await w.push("onDevices", listing(unit(0)));
+  expect(await question()).toBe("The link drops while it reboots.");
+  await w.page.click(".dialog-buttons button"); // Cancel
+  await w.push("onSample", reading(0, { capture: { running: true } as never }));
+  expect(await question()).toMatch(/^It is capturing. .*\nThe link drops while it reboots.$/);
+  await w.page.click(".dialog-buttons .primary");
+  await until(() => asked().length === 2);
+  expect(asked()).toEqual(["captureStop", "restartDevice"]);
+  expect(w.complaints).toEqual([]);
+  await w.close();
+});
+
 it("renames the unit's network connection, and keeps a refused name to be mended", async () => {
   const connection = {
     ...{ name: "Ethernet 14", description: "Kelvane #2", mac: "02-00-00-00-00-AA" },

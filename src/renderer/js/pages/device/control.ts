@@ -1,6 +1,7 @@
 /** What a unit runs as, its restart, and the way back to the settings it came with. */
 
 import { changeLine } from "../../changeline.ts";
+import { capturesHere, stopCapture } from "../../diskcapture/control.ts";
 import { t } from "../../i18n.ts";
 import type { DeviceRecord, PageContext, PageSignal } from "../../types.ts";
 import {
@@ -14,7 +15,7 @@ import {
   setText,
 } from "../../ui.ts";
 import { FW_LABEL, type Role, roleOf, switchOf, switchRole } from "./roleswitch.ts";
-import { mayInterrupt } from "./updates.ts";
+import { endedByRestart, mayInterrupt } from "./updates.ts";
 
 const REFUSED = "the device refused it";
 
@@ -74,30 +75,37 @@ export function createControl(context: PageContext, signal: PageSignal) {
     told = null;
   }
 
-  async function askToRestart(): Promise<void> {
+  const withEnded = (unit: DeviceRecord, question: string) =>
+    [endedByRestart(unit), question].flatMap((text) => (text ? t(text) : [])).join("\n");
+
+  async function askToRestart(unit: DeviceRecord): Promise<void> {
     const agreed = await confirmDialog({
       title: "Restart Device",
-      body: "The link drops while it reboots.",
+      body: withEnded(unit, "The link drops while it reboots."),
       confirmLabel: "Restart",
     });
-    if (agreed) await restart();
+    if (agreed) await restart(unit);
   }
 
   /** The unit may be gone before its answer is through. */
-  async function restart(): Promise<void> {
+  async function restart(unit: DeviceRecord): Promise<void> {
+    if (capturesHere(unit)) await stopCapture(unit); // or it would count as broken off
     const answer = await kelvane.restartDevice(id).catch(() => null);
     if (answer === false) outcome.failed(REFUSED);
   }
 
-  async function askToErase(): Promise<void> {
+  async function askToErase(unit: DeviceRecord): Promise<void> {
     const agreed = await confirmDialog({
       title: "Erase settings",
-      body: "Every setting saved in this unit goes back to its default: capture options, slicing, SPAN or inline, timestamping, PPS. What the device IS - its type and its MAC - is not touched. It restarts on the defaults; the link drops while it does.",
+      body: withEnded(
+        unit,
+        "Every setting saved in this unit goes back to its default: capture options, slicing, SPAN or inline, timestamping, PPS. What the device IS - its type and its MAC - is not touched. It restarts on the defaults; the link drops while it does.",
+      ),
       confirmLabel: "Erase and restart",
       danger: true,
     });
     if (!agreed) return;
-    if (await kelvane.eraseConfig(id).catch(() => null)) await restart();
+    if (await kelvane.eraseConfig(id).catch(() => null)) await restart(unit);
     else outcome.failed(REFUSED);
   }
 

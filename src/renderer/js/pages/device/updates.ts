@@ -50,18 +50,26 @@ export async function imageFor(
 /** Something of the unit's has moved on. */
 export const redraw = () => draw?.();
 
-/** An update ends whatever the unit does. */
-export const mayInterrupt = ({ running, fpgaKind }: DeviceRecord): Promise<boolean> | boolean =>
-  !running ||
-  confirmDialog({
-    title: "Update this Kelvane now?",
-    body:
-      fpgaKind === "generator"
-        ? "It is generating packets. The update stops them."
-        : "It is capturing. The update ends the capture; what it has written stays.",
-    confirmLabel: "Stop and update",
-    danger: true,
-  });
+/** What the unit does that its restart would end, or null; in English. */
+export function endedByRestart({ running, fpgaKind }: DeviceRecord): string | null {
+  if (!running) return null;
+  return fpgaKind === "generator"
+    ? "It is generating packets. The restart stops them."
+    : "It is capturing. The restart ends the capture; what it has written stays.";
+}
+
+export function mayInterrupt(unit: DeviceRecord): Promise<boolean> | boolean {
+  const ended = endedByRestart(unit);
+  return (
+    ended === null ||
+    confirmDialog({
+      title: "Update this Kelvane now?",
+      body: ended,
+      confirmLabel: "Stop and update",
+      danger: true,
+    })
+  );
+}
 
 export async function updateUnit(context: PageContext, kind: FlashKind): Promise<void> {
   const device = context.device();
