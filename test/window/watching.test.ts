@@ -93,6 +93,18 @@ it("counts what a generator sends, and reports it from a page that was never sho
   expect(await texts(".capture-button")).toEqual(["Stop Generator"]);
 });
 
+it("tells the log's figures in the window's language and the system's way of writing", async () => {
+  const at = Date.now();
+  const figures = { volts: "0.880" };
+  const fell = { message: "VCCINT down to 0.880 V", template: "VCCINT down to {volts} V", figures };
+  await open("logs", {
+    answers: { logAll: () => [{ at, source: "Power", ...fell }] },
+    stored: { "kv.lang": "de", "kv.osLocale": "de-DE" },
+  });
+  await w.page.waitForSelector(".logs tbody tr");
+  expect(await texts(".logs tbody td:last-child")).toEqual(["VCCINT auf 0,880 V gefallen"]);
+});
+
 it("keeps a log that grows under the pointer, filtered by its source", async () => {
   const event = (second: number, source: string, message = "Link up") => ({
     at: new Date(2026, 2, 4, 9, 5, second).getTime(),

@@ -8,6 +8,7 @@ import type {
   HostOperations,
 } from "./bridge.ts";
 import type { CaptureConfig } from "./captureconfig.ts";
+import type { CaptureEnd } from "./reading.ts";
 import type { UpdateProgress } from "./unitrecords.ts";
 
 /** What the application process asks for in handlers of its own, beside the calls it passes on. */
@@ -15,7 +16,7 @@ export interface OwnCalls {
   cap: {
     start(id: number, config: CaptureConfig): Done;
     /** The unit's capture ended with the host before this one. */
-    captureLost(id: number, why: string): boolean;
+    captureLost(id: number, end: CaptureEnd): boolean;
     timingSet: BridgeMethods["timingSetTime"];
     fwUpdateStart(id: number, path: string, kind: number): boolean;
     fwUpdateProgress(id: number): UpdateProgress | null;

@@ -11,8 +11,15 @@ export interface Event {
   /** ms since the epoch */
   readonly at: number;
   readonly source: string;
+  /** In English. */
   readonly message: string;
+  /** The message with `{name}` placeholders for its figures; missing when it has none. */
+  readonly template?: string;
+  readonly figures?: Figures;
 }
+
+/** What stands for each placeholder, with a point as the decimal mark. */
+export type Figures = Readonly<Record<string, string>>;
 
 /** The negotiated state of a copper port. */
 export interface CopperLink {
@@ -58,7 +65,7 @@ export interface CaptureStatus {
 }
 
 export interface CaptureEnd {
-  /** Why it broke off; null when it ended as it was asked to. */
+  /** How it broke off, in English; null when it ended as it was asked to. */
   readonly failure: string | null;
 }
 

@@ -102,8 +102,8 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
     const listed = new Set(list.devices.map(({ id }) => id));
     for (const id of devices.keys()) if (!listed.has(id)) devices.delete(id);
     for (const { id, mac } of list.devices) {
-      const why = captures.take(mac);
-      if (why) calls.capCall(id, "captureLost", [why]);
+      const end = captures.take(mac);
+      if (end) calls.capCall(id, "captureLost", [end]);
     }
   }
 

@@ -2,14 +2,20 @@
 
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import { messageOf } from "../../core/shared/failure.ts";
-import type { Reading } from "../../core/shared/reading.ts";
+import type { CaptureEnd, Reading } from "../../core/shared/reading.ts";
 import * as wireshark from "../wireshark.ts";
 import type { KnownDevice } from "./context.ts";
 
-const CAUSES = {
-  frozen:
-    "a unit or a disk did not answer for too long, and the Manager had to connect to all units anew",
-  gone: "the Manager's connection to the units failed and was made anew",
+/** How captures end with their host, by what ended it. */
+const ENDS = {
+  frozen: {
+    failure:
+      "The capture broke off: a unit or a disk did not answer for too long, and the Manager had to connect to all units anew",
+  },
+  gone: {
+    failure:
+      "The capture broke off: the Manager's connection to the units failed and was made anew",
+  },
 } as const;
 
 interface Start {
@@ -30,7 +36,7 @@ export function createLostCaptures(devices: ReadonlyMap<number, KnownDevice>) {
   const running = new Set<number>();
   const starts = new Map<number, Start>();
   /** By its MAC: the next host may list it under another id. */
-  const lost = new Map<string, string>();
+  const lost = new Map<string, CaptureEnd>();
   return {
     /** The capture counts as running until a reading knows better: it may be lost before the first. */
     asked(id: number, config: CaptureConfig): void {
@@ -42,10 +48,10 @@ export function createLostCaptures(devices: ReadonlyMap<number, KnownDevice>) {
       else if (capture) running.delete(id);
     },
     /** A host that was told to end has ended its captures well: then there is no cause. */
-    hostEnded(cause: keyof typeof CAUSES | null): void {
+    hostEnded(cause: keyof typeof ENDS | null): void {
       for (const id of running) {
         const mac = devices.get(id)?.info.mac;
-        if (mac && cause) lost.set(mac, CAUSES[cause]);
+        if (mac && cause) lost.set(mac, ENDS[cause]);
         const start = starts.get(id);
         if (start) {
           mendLastFile(start).catch((failure: unknown) =>
@@ -56,11 +62,11 @@ export function createLostCaptures(devices: ReadonlyMap<number, KnownDevice>) {
       running.clear();
       starts.clear();
     },
-    /** Why the unit's capture was lost, once. */
-    take(mac: string | null): string | undefined {
-      const why = lost.get(mac ?? "");
+    /** How the unit's capture was lost, once. */
+    take(mac: string | null): CaptureEnd | undefined {
+      const end = lost.get(mac ?? "");
       lost.delete(mac ?? "");
-      return why;
+      return end;
     },
   };
 }

@@ -1,6 +1,6 @@
 /** Follows the capture to disk on a unit, so that each start and each end is told once. */
 
-import type { CaptureEnd, CaptureStatus } from "../../core/shared/reading.ts";
+import type { CaptureEnd, CaptureStatus, Figures } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
@@ -13,27 +13,35 @@ export interface DiskRun {
   ends: CaptureEnd[];
 }
 
-const LEFT = "the Kelvane was unplugged or restarted";
+const LEFT: CaptureEnd = {
+  failure: "The capture broke off: the Kelvane was unplugged or restarted",
+};
+
+const UNKNOWN: CaptureEnd = { failure: "The capture broke off: code {code}" };
 
 /** The library has one code for whatever keeps a file from being written. */
-const CAUSES: ReadonlyMap<number, string> = new Map([
+const FAILURES: ReadonlyMap<number, CaptureEnd> = new Map([
   [
     RESULT.CANNOT_CREATE_FILE,
-    "the disk is full, or the next file could not be created - check the folder, permissions, or a file of that name",
+    {
+      failure:
+        "The capture broke off: the disk is full, or the next file could not be created - check the folder, permissions, or a file of that name",
+    },
   ],
   [RESULT.NO_DEVICE, LEFT],
 ]);
 
-function tellEnd(entry: UnitEntry, run: DiskRun, why: string | null): void {
-  const failure = why && `The capture broke off: ${why}`;
-  logEvent(entry, "Capture", failure ?? "Capture stopped");
-  run.ends.push({ failure });
+const WELL: CaptureEnd = { failure: null };
+
+function tellEnd(entry: UnitEntry, run: DiskRun, { failure }: CaptureEnd, figures?: Figures): void {
+  const { message } = logEvent(entry, "Capture", failure ?? "Capture stopped", figures);
+  run.ends.push({ failure: failure && message });
 }
 
 /** Tells of a capture that ended with the host before this one. */
-export function captureLost(entry: UnitEntry, why: string): true {
+export function captureLost(entry: UnitEntry, end: CaptureEnd): true {
   entry.diskRun ??= { running: false, code: 0, ends: [] };
-  tellEnd(entry, entry.diskRun, why);
+  tellEnd(entry, entry.diskRun, end);
   return true;
 }
 
@@ -69,7 +77,9 @@ export function followCapture(entry: UnitEntry, status: CaptureStatus | null): b
   if (running) captureBegan(entry);
   if (ended) {
     const wentWell = error === 0 || error === known.code;
-    tellEnd(entry, known, wentWell ? null : (CAUSES.get(error) ?? `code ${error}`));
+    const end = wentWell ? WELL : FAILURES.get(error);
+    if (end) tellEnd(entry, known, end);
+    else tellEnd(entry, known, UNKNOWN, { code: String(error) });
   }
   known.running = running;
   known.code = error;

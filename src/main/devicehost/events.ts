@@ -1,16 +1,30 @@
 /** Each unit's event log. */
 
+import { filled } from "../../core/shared/filled.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
-import type { Event } from "../../core/shared/reading.ts";
+import type { Event, Figures } from "../../core/shared/reading.ts";
 import type { UnitEntry } from "./entry.ts";
 
 const LOG_MAX = 2000;
 
 export const PORTS = ["Port A", "Port B"] as const;
 
-/** Keeps the event and holds it ready for the unit's next full reading. */
-export function logEvent(entry: UnitEntry, source: string, message: string): void {
-  const event = { at: Date.now(), source, message };
+/**
+ * Keeps the event and holds it ready for the unit's next full reading. Figures in the message have
+ * `{name}` placeholders.
+ */
+export function logEvent(
+  entry: UnitEntry,
+  source: string,
+  template: string,
+  figures?: Figures,
+): Event {
+  const event: Event = {
+    ...{ at: Date.now(), source },
+    ...(figures
+      ? { message: filled(template, figures), template, figures }
+      : { message: template }),
+  };
   entry.log ??= [];
   entry.log.push(event);
   if (entry.log.length > LOG_MAX) {
@@ -18,6 +32,7 @@ export function logEvent(entry: UnitEntry, source: string, message: string): voi
   }
   entry.logFresh ??= [];
   entry.logFresh.push(event);
+  return event;
 }
 
 /** The events that no reading has carried yet, or undefined when there are none. */

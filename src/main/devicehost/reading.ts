@@ -102,7 +102,8 @@ function readSpeed(entry: UnitEntry, reading: Reading): void {
   for (const port of BOTH) {
     const was = entry.lastSpeed?.[port] ?? null;
     if (was !== null && now[port] !== null && now[port] !== was) {
-      logEvent(entry, PORTS[port], `Speed changed to ${now[port] ? 1 : 10} Gb/s`);
+      const speed = now[port] ? "1" : "10";
+      logEvent(entry, PORTS[port], "Speed changed to {speed} Gb/s", { speed });
     }
   }
   entry.lastSpeed = now;

@@ -95,7 +95,9 @@ export function railTrace(entry: UnitEntry): void {
       ` vccbram ${fixed(power.vccbram, 3)} die ${fixed(power.tempC, 0)} C ${low ? "LOW" : "back"}]`,
   );
   if (changed) {
-    logEvent(entry, "Power", low ? `VCCINT down to ${volts} V` : `VCCINT back at ${volts} V`);
+    logEvent(entry, "Power", low ? "VCCINT down to {volts} V" : "VCCINT back at {volts} V", {
+      volts,
+    });
   }
   entry.railLow = low;
   entry.railSaid = now;

@@ -3,6 +3,7 @@
  * every dictionary, so a text without an entry simply shows in English.
  */
 
+import { filled, type Values } from "../../core/shared/filled.ts";
 import de from "./i18n/de.json" with { type: "json" };
 import es from "./i18n/es.json" with { type: "json" };
 import fr from "./i18n/fr.json" with { type: "json" };
@@ -35,15 +36,10 @@ let current = language(readStored(LANG_KEY));
 let texts = new Map(Object.entries(current[2]));
 const listeners: (() => void)[] = [];
 
-export type Values = Readonly<Record<string, unknown>>;
-
 /** The text in the window's language, its `{name}` placeholders filled from the values. */
 export function t(text: string, values?: Values): string {
   const found = texts.get(text) ?? text;
-  if (!values) return found;
-  return found.replace(/\{([A-Za-z][A-Za-z0-9_]*)\}/g, (placeholder, name: string) =>
-    Object.hasOwn(values, name) ? String(values[name]) : placeholder,
-  );
+  return values ? filled(found, values) : found;
 }
 
 export function getLang(): string {

@@ -1,5 +1,7 @@
 /** The dialog's texts in the page's language, as its root element names it. */
 
+import { filled, type Values } from "../../core/shared/filled.ts";
+
 const LANGUAGES = ["de", "es", "fr", "zh"];
 
 /** By the English text; one text for each language, in the order above. */
@@ -73,8 +75,7 @@ const WORDS: Readonly<Record<string, readonly string[]>> = {
   Text: ["Text", "Texto", "Texte", "文本"],
 };
 
-export function say(text: string, values: Readonly<Record<string, string>> = {}): string {
+export function say(text: string, values: Values = {}): string {
   const language = LANGUAGES.indexOf(document.documentElement.lang.slice(0, 2));
-  const found = WORDS[text]?.[language] ?? text;
-  return found.replace(/\{(\w+)\}/g, (placeholder, name: string) => values[name] ?? placeholder);
+  return filled(WORDS[text]?.[language] ?? text, values);
 }

@@ -4,6 +4,7 @@ import { dayAndClockText } from "../../../core/shared/clocktext.ts";
 import { messageOf } from "../../../core/shared/failure.ts";
 import type { Event } from "../../../core/shared/reading.ts";
 import { t } from "../i18n.ts";
+import { DECIMAL } from "../locale.ts";
 import { table as tableBlock } from "../report/blocks.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
@@ -15,6 +16,16 @@ const REPORTED = 120;
 /** The events of any other source are always shown. */
 const SOURCES = ["Port A", "Port B", "Capture", "Device"];
 const HEADERS = ["Time", "Source", "Message"];
+
+/** In the window's language, with the system's decimal mark. */
+function wordsOf({ message, template, figures = {} }: Event): string {
+  if (template === undefined) return t(message);
+  const written = Object.entries(figures).map(([name, figure]) => [
+    name,
+    figure.replace(".", DECIMAL),
+  ]);
+  return t(template, Object.fromEntries(written));
+}
 
 const isSame = (a: Event, b: Event) =>
   a.at === b.at && a.source === b.source && a.message === b.message;
@@ -74,12 +85,12 @@ export function createLogs(context: PageContext): Page {
   const lineOf = (event: Event): HTMLTableRowElement => {
     const known = drawn.get(event);
     if (known) return known;
-    const { at, source, message } = event;
-    const cells = [el("td", { class: "num" }, dayAndClockText(new Date(at))), source, message];
     const line = el(
       "tr",
       null,
-      cells.map((cell) => (typeof cell === "string" ? el("td", { text: cell }) : cell)),
+      el("td", { class: "num" }, dayAndClockText(new Date(event.at))),
+      el("td", { text: event.source }),
+      el("td", null, wordsOf(event)),
     );
     drawn.set(event, line);
     return line;
@@ -136,7 +147,7 @@ export function createLogs(context: PageContext): Page {
       await load(); // the page may never have been shown
       const lines = passing()
         .slice(-REPORTED)
-        .map(({ at, source, message }) => [new Date(at).toLocaleString(), t(source), t(message)]);
+        .map((event) => [new Date(event.at).toLocaleString(), t(event.source), wordsOf(event)]);
       const heads = HEADERS.map((head) => t(head));
       return lines.length > 0 ? [tableBlock(t("Event log"), heads, lines)] : null;
     },

@@ -1,6 +1,7 @@
 /** Where a link's jitter comes from, and what to do about its margins. */
 
-import { t, type Values } from "../../i18n.ts";
+import type { Values } from "../../../../core/shared/filled.ts";
+import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { bitPs, percent } from "./amounts.ts";
 import { hNorm, V_COLLAPSED } from "./analysis.ts";

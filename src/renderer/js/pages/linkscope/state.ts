@@ -4,8 +4,8 @@
  */
 
 import { FPGA_EQUALISERS, FPGA_PCS, FPGA_SECTIONS } from "../../../../core/shared/bitstreams.ts";
+import type { Values } from "../../../../core/shared/filled.ts";
 import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
-import type { Values } from "../../i18n.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
 import type { PortIndex } from "../../ui.ts";
 import { createReadings, type Readings } from "./readings.ts";
