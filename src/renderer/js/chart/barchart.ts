@@ -3,6 +3,7 @@
  * with a model curve over them where a caller has one.
  */
 
+import { listed, named } from "../phrases.ts";
 import { type BarScale, barScale, shortN } from "./barchart/scale.ts";
 import { line, textTip } from "./ink.ts";
 import { CanvasChart, type ChartColours, font, type Margin, type Rect } from "./surface.ts";
@@ -69,7 +70,7 @@ export class BarChart extends CanvasChart {
       ? { left: 46, right: 12, top: 12, bottom: 22 }
       : { left: 46, right: 12, top: 30, bottom: 38 };
     this.followPointer();
-    this.start([this.yLabel, this.xLabel].filter(Boolean).join(", "));
+    this.start(listed(this.yLabel, this.xLabel));
   }
 
   protected override recolour({ series, markHot }: Partial<ChartColours>): void {
@@ -237,10 +238,10 @@ export class BarChart extends CanvasChart {
     const { cats, defs, data, curve, curveName, format } = this;
     const lines = [
       cats[i]?.hint || cats[i]?.label || "",
-      ...defs.map(({ name }, j) => `${name}: ${format(data[j]?.[i] ?? 0)}`),
+      ...defs.map(({ name }, j) => named(name, format(data[j]?.[i] ?? 0))),
     ];
     if (curve && curveName) {
-      lines.push(`${curveName}: ${format(Math.round((curve[i] ?? 0) * 10) / 10)}`);
+      lines.push(named(curveName, format(Math.round((curve[i] ?? 0) * 10) / 10)));
     }
     return lines;
   }

@@ -20,6 +20,9 @@ export type {
   ChartMark,
   HistorySeries,
 } from "./historychart/model.ts";
+
+import { listed } from "../phrases.ts";
+
 export { shortNumber } from "./numbers.ts";
 export { EDGE_LAG };
 
@@ -81,7 +84,7 @@ export class HistoryChart extends CanvasChart {
       if (this.hovered) this.onPick?.(this.hovered);
     });
     const shown = this.defs.filter(({ hidden }) => !hidden).map(({ name }) => name);
-    this.start([this.yLabel, ...shown].filter(Boolean).join(", "));
+    this.start(listed(this.yLabel, ...shown));
   }
 
   /** Charts of one instant: each shows the crosshair of the one under the pointer. */

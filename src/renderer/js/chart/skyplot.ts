@@ -1,5 +1,6 @@
 /** Where a receiver's satellites stand: north up, the zenith in the middle, the horizon around. */
 
+import { t } from "../i18n.ts";
 import { line, textTip } from "./ink.ts";
 import { CanvasChart, font, type Place } from "./surface.ts";
 
@@ -162,9 +163,9 @@ export class SkyPlot extends CanvasChart {
     if (!found) return;
     const { system, prn, elev, az, snr, used } = found;
     textTip(ctx, this.theme, pointer, this, [
-      `${system} ${prn}${used ? " - used" : ""}`,
-      `elevation ${elev}°, azimuth ${az}°`,
-      snr ? `${snr} dB-Hz` : "not heard",
+      `${system} ${prn}${used ? t(" - used") : ""}`,
+      t("elevation {elev}°, azimuth {az}°", { elev, az }),
+      snr ? `${snr} dB-Hz` : t("not heard"),
     ]);
   }
 }

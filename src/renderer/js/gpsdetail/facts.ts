@@ -10,8 +10,10 @@ import type {
   GpsView,
 } from "../../../core/shared/gps.ts";
 import type { TimingStatus } from "../../../core/shared/reading.ts";
+import { plainNumber } from "../chart/numbers.ts";
 import { t } from "../i18n.ts";
 import { fixed } from "../locale.ts";
+import { listed, withAside } from "../phrases.ts";
 
 const NONE = "—";
 
@@ -63,13 +65,12 @@ export function factsOf(
 
 function fixText(fix: GpsFix | null): string {
   const modes = [...(fix?.mode || "N")].map((letter) => t(FIX_MODE.get(letter) ?? letter));
-  return `${fix?.used ?? 0} ${t("satellites")}, ${modes.join(" / ")}`;
+  return listed(`${fix?.used ?? 0} ${t("satellites")}`, modes.join(" / "));
 }
 
 function positionText({ lat, lon, alt }: GpsFix): string {
   if (lat === null || lon === null) return NONE;
-  const place = `${fixed(lat, 5)}°, ${fixed(lon, 5)}°`;
-  return alt === null ? place : `${place}, ${alt} m`;
+  return listed(`${fixed(lat, 5)}°`, `${fixed(lon, 5)}°`, alt !== null && `${plainNumber(alt)} m`);
 }
 
 const dilutionText = ({ pdop, hdop, vdop }: GpsDilution): string =>
@@ -78,28 +79,32 @@ const dilutionText = ({ pdop, hdop, vdop }: GpsDilution): string =>
 function systemText(system: GpsSystem | undefined): string {
   if (!system) return t("none in view");
   const { used, tracked, inView, meanSnr } = system;
-  const counts = `${used} ${t("used")}, ${tracked} ${t("heard")}, ${inView} ${t("in view")}`;
+  const counts = listed(
+    `${used} ${t("used")}`,
+    `${tracked} ${t("heard")}`,
+    `${inView} ${t("in view")}`,
+  );
   return meanSnr ? `${counts} - ${fixed(meanSnr)} dB-Hz ${t("mean")}` : counts;
 }
 
 function ppsText({ on, mode, accuracyNs }: GpsPps): string {
-  const state = `${t(on ? "on" : "off")} (${t(wordOf(PPS_MODE, mode))})`;
+  const state = withAside(t(on ? "on" : "off"), t(wordOf(PPS_MODE, mode)));
   const estimated = accuracyNs !== null && accuracyNs < 9999;
-  return estimated ? `${state}, ${t("estimated")} ±${accuracyNs} ns` : state;
+  return listed(state, estimated && `${t("estimated")} ±${plainNumber(accuracyNs)} ns`);
 }
 
 function surveyText({ posMode, sigmaM, seconds, thresholdSeconds }: GpsSurvey): string {
   const mode = t(wordOf(POS_MODE, posMode));
   if (!SURVEYS.includes(posMode)) return mode;
   const minutes = [seconds, thresholdSeconds].map((each) => Math.round((each ?? 0) / 60));
-  return `${mode} - σ ${sigmaM ?? NONE} m, ${minutes.join(" / ")} min`;
+  return `${mode} - σ ${sigmaM === null ? NONE : plainNumber(sigmaM)} m, ${minutes.join(" / ")} min`;
 }
 
 function boardText({ gpsPps, timestampSync, deviation }: TimingStatus): string {
   const seen = t(gpsPps === 1 ? "PPS seen" : "no PPS");
   const locked = t(timestampSync === 1 ? "locked" : "not locked");
-  const state = `${seen}, ${locked}`;
-  return Number.isFinite(deviation) ? `${state}, ${t("deviation")} ${fixed(deviation)} ns` : state;
+  const known = Number.isFinite(deviation);
+  return listed(seen, locked, known && `${t("deviation")} ${fixed(deviation)} ns`);
 }
 
 function clockText({ utc, day, month, year }: GpsClock): string {

@@ -1,6 +1,7 @@
 /** What the unit is, and whether its versions are what the Manager needs. */
 
 import { t } from "../i18n.ts";
+import { listed, withAside } from "../phrases.ts";
 import { facts } from "../report.ts";
 import { shortfalls } from "../requires.ts";
 import { createSelfTest } from "../selftest.ts";
@@ -31,14 +32,14 @@ export function createDevice(context: PageContext): Page {
     if (!device) return;
     const found = shortfalls(device);
     required.hidden = found.length === 0;
-    const list = found.map(
-      ({ what, have, want }) => `${t(what)} ${t(have)} (${t("needs {want}", { want: t(want) })})`,
+    const list = found.map(({ what, have, want }) =>
+      withAside(`${t(what)} ${t(have)}`, t("needs {want}", { want: t(want) })),
     );
     setText(
       behind,
       t(
         "This unit is behind what this Manager reads: {list}. Every other page is hidden rather than shown reading a register the device answers differently. Update below and the rest of the Manager comes back.",
-        { list: list.join(", ") },
+        { list: listed(...list) },
       ),
     );
     information.draw(device);

@@ -5,6 +5,7 @@ import type { PerPort } from "../../../core/shared/reading.ts";
 import type { TunnelStatus } from "../../../core/shared/tunnel.ts";
 import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
+import { named } from "../phrases.ts";
 import { noEndpoints, storedEndpoints, storeEndpoints } from "../tunnelsettings.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import {
@@ -49,10 +50,7 @@ export function createTunnel(context: PageContext): Page {
       paint,
       answered(error) {
         refusal.hidden = error === null;
-        refusal.say(
-          error === null ? "" : t("{what}: {why}", { what: t(`PORT ${"AB"[p]}`), why: t(error) }),
-          "bad",
-        );
+        refusal.say(error === null ? "" : named(t(`PORT ${"AB"[p]}`), t(error)), "bad");
       },
     }),
   );

@@ -3,6 +3,7 @@
 import type { BridgePushes } from "../../../core/shared/bridge.ts";
 import type { RunEnd } from "../../../core/shared/selftest.ts";
 import { t } from "../i18n.ts";
+import { listed } from "../phrases.ts";
 import type { ReportBlock } from "../report.ts";
 import type { PageContext, PageSignal } from "../types.ts";
 import { card, cardTitle, chip, el, select, toggle } from "../ui.ts";
@@ -178,12 +179,12 @@ const KINDS = { PASSED: "ok", FAILED: "bad", STOPPED: null } as const;
 
 function summaryOf(end: RunEnd): HTMLElement[] {
   const verdict = verdictOf(end);
-  const counts = [
+  const counts = listed(
     end.pass > 0 && t("{n} passed", { n: end.pass }),
     end.fail > 0 && t("{n} failed", { n: end.fail }),
     end.skip > 0 && t("{n} skipped", { n: end.skip }),
-  ].filter(Boolean);
-  const parts = [counts.join(", "), secondsText(end.ms)].filter(Boolean).join(" — ");
+  );
+  const parts = [counts, secondsText(end.ms)].filter(Boolean).join(" — ");
   const told = [parts + (end.cancelled ? t(" — stopped early") : "")];
   if (end.restoredTo) told.push(t("unit left at {speed}", { speed: end.restoredTo }));
   return [chip(verdict, KINDS[verdict]), ...told.map((text) => el("div", null, text))];

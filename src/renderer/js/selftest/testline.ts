@@ -2,6 +2,7 @@
 
 import type { Check, TestEnd, Verdict } from "../../../core/shared/selftest.ts";
 import { t } from "../i18n.ts";
+import { named } from "../phrases.ts";
 import { type ChipKind, chip, el, setChip, setText } from "../ui.ts";
 import { type PlannedTest, secondsText } from "./outcome.ts";
 
@@ -35,7 +36,7 @@ export class TestLine implements PlannedTest {
     this.#again = el("button", {
       type: "button",
       title: "Run only this test",
-      "aria-label": t("{what}: {why}", { what: t("Run only this test"), why: t(name) }),
+      "aria-label": named(t("Run only this test"), t(name)),
       onclick: runAlone,
     });
     this.#again.textContent = "▶";

@@ -8,6 +8,7 @@ import type {
   WiresharkStatus,
 } from "../../../core/shared/wireshark.ts";
 import { t } from "../i18n.ts";
+import { listed } from "../phrases.ts";
 import {
   cardTitle,
   el,
@@ -148,7 +149,7 @@ function paintWireshark(status: WiresharkStatus | null): void {
   PIECES.forEach(([key], place) => {
     const piece = status[key];
     const noBuild = key === "dll" && piece?.state === "missing";
-    const list = branches.join(", ") || "-";
+    const list = listed(...branches) || "-";
     const words = noBuild
       ? t("no build for Wireshark {v} in this Manager (carried: {list})", { v: v ?? "-", list })
       : undefined;

@@ -4,6 +4,7 @@ import type { ArrivalView, FrameSpacing } from "../../../core/shared/stability.t
 import { BandChart } from "../chart/bandchart.ts";
 import { t } from "../i18n.ts";
 import { fixed } from "../locale.ts";
+import { listed, withAside } from "../phrases.ts";
 import { readStored, writeStored } from "../storage.ts";
 import {
   cardTitle,
@@ -69,9 +70,11 @@ export function createInterface(iface: number, span: number, onSpan: (seconds: n
       notes.say(t("calibrating: {n} / {m} deltas", { n: calibrating, m: calibrateOf }));
       return;
     }
-    const counted = [`${t("lost frames")} ${lost.toLocaleString()}`];
-    if (odd > 0) counted.push(`${t("other frames")} ${odd.toLocaleString()}`);
-    notes.say(`${counted.join(", ")}${foreign ? ` - ${t(FOREIGN)}` : ""}`, foreign ? "bad" : null);
+    const counted = listed(
+      `${t("lost frames")} ${lost.toLocaleString()}`,
+      odd > 0 && `${t("other frames")} ${odd.toLocaleString()}`,
+    );
+    notes.say(`${counted}${foreign ? ` - ${t(FOREIGN)}` : ""}`, foreign ? "bad" : null);
   }
 
   function drawFigures(frames: FrameSpacing): void {
@@ -97,7 +100,7 @@ export function createInterface(iface: number, span: number, onSpan: (seconds: n
 function measured({ period, rate }: FrameSpacing): string {
   if (period === null || rate === null) return "";
   const perSecond = `${fixed(rate, 3)} ${t("frames/s")}`;
-  return ` - ${t("measured period")} ${fmtPeriod(period)} (${perSecond})`;
+  return ` - ${withAside(`${t("measured period")} ${fmtPeriod(period)}`, perSecond)}`;
 }
 
 function createArrival(name: string, span: number, onSpan: (seconds: number) => void) {

@@ -3,6 +3,7 @@
 import type { MonitorRequest } from "../../../core/shared/stability.ts";
 import { t } from "../i18n.ts";
 import { has, OPT } from "../opts.ts";
+import { withAside } from "../phrases.ts";
 import type { DeviceRecord, PageContext } from "../types.ts";
 import { frow, type Option, select, setOptions, switchLine } from "../ui.ts";
 
@@ -74,5 +75,5 @@ export function createRequest(context: PageContext) {
 
 function labelOf({ id, alias, name, mac }: DeviceRecord, own: number): string {
   const label = `${alias || name} ${mac}`;
-  return id === own ? `${label} (${t("this unit")})` : label;
+  return id === own ? withAside(label, t("this unit")) : label;
 }

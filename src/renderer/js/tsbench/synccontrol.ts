@@ -6,6 +6,7 @@ import {
   type SyncState,
 } from "../../../core/shared/unitrecords.ts";
 import { t } from "../i18n.ts";
+import { named, withAside } from "../phrases.ts";
 import { type ChipKind, chip, select, setChip, setTip } from "../ui.ts";
 import { NONE } from "./format.ts";
 
@@ -38,10 +39,9 @@ export function createSyncControl(id: number, refused: (why: string) => void) {
     choice.disabled = switching || !supported;
     setTip(choice, supported ? "" : t(NO_FORCED_SYNC));
     if (document.activeElement !== choice && !switching) choice.value = mode;
-    const forced = source.forced ? ` (${t("forced")})` : "";
-    const what = t("synchronized to");
-    const why = `${t(source.label)}${forced}`;
-    setChip(lamp, t("{what}: {why}", { what, why }), LOOKS[source.key]);
+    const label = t(source.label);
+    const told = source.forced ? withAside(label, t("forced")) : label;
+    setChip(lamp, named(t("synchronized to"), told), LOOKS[source.key]);
   }
 
   /** The unit takes seconds to follow. */

@@ -2,6 +2,7 @@
 
 import type { CableTestReading } from "../../../../core/shared/reading.ts";
 import { t } from "../../i18n.ts";
+import { listed, named } from "../../phrases.ts";
 import { note, type ReportBlock, table as tableBlock } from "../../report.ts";
 import type { PageSignal } from "../../types.ts";
 import {
@@ -100,10 +101,10 @@ export function createPortCard(id: number, p: PortIndex, signal: PageSignal) {
     report(): ReportBlock {
       const name = `${t("Port")} ${"AB"[p]}`;
       const newest = result ?? automatic;
-      if (!newest) return note(t("{what}: {why}", { what: name, why: t("Not tested yet") }));
+      if (!newest) return note(named(name, t("Not tested yet")));
       const kind = t(newest.auto ? "automatic test" : "manual test");
       return tableBlock(
-        `${name} — ${kind}, ${new Date(newest.at).toLocaleString()}`,
+        listed(`${name} — ${kind}`, new Date(newest.at).toLocaleString()),
         HEADERS.map((header) => t(header)),
         pairRows(newest).map(([pair, [status], length]) => [pair, status, length]),
       );

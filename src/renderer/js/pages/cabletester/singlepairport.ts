@@ -6,6 +6,7 @@ import { LinearChart } from "../../chart/linearchart.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { pause } from "../../pause.ts";
+import { named } from "../../phrases.ts";
 import { chartOf, facts, note, type ReportBlock } from "../../report.ts";
 import type { PageSignal } from "../../types.ts";
 import {
@@ -71,7 +72,7 @@ export function createPairCards(id: number, p: PortIndex, signal: PageSignal) {
 
     report(): (ReportBlock | null)[] {
       const port = `${t("Port")} ${"AB"[p]}`;
-      if (!last) return [note(t("{what}: {why}", { what: port, why: t("no report") }))];
+      if (!last) return [note(named(port, t("no report")))];
       return [
         facts(
           port,

@@ -2,6 +2,7 @@
 
 import type { WiresharkStatus } from "../../../../core/shared/wireshark.ts";
 import { t } from "../../i18n.ts";
+import { sentences } from "../../phrases.ts";
 import { el } from "../../ui.ts";
 
 type State = WiresharkStatus["dll"]["state"];
@@ -43,15 +44,13 @@ export function createTimestampPlugin(openHome: () => void) {
     /** All there is to say, under the switch's own help. */
     help(about: string): string {
       const told = status && TOLD[status.dll.state];
-      return [
+      return sentences(
         t(about),
         t(
           "Wireshark shows that header as 28 bytes of data in front of each frame unless the Kelvane timestamp plugin is installed: with it, the tap's time replaces the host's in the Time column. The plugin is installed from Home, in the Wireshark card.",
         ),
         told && t(told, version()),
-      ]
-        .filter(Boolean)
-        .join(" ");
+      );
     },
 
     async refresh(): Promise<void> {

@@ -8,6 +8,7 @@ import type { FirmwareImage } from "../../../../core/shared/unitrecords.ts";
 import { capturesHere, stopCapture, unitKey } from "../../diskcapture/control.ts";
 import { flashFirmware } from "../../fwflash.ts";
 import { t } from "../../i18n.ts";
+import { named } from "../../phrases.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
 import { notice, unitName } from "../../ui.ts";
 import { redraw } from "./updates.ts";
@@ -141,5 +142,5 @@ export async function switchRole(
   const over = { busy: false, pct: 100 };
   if (written && back) return tell({ ...over, state: "done", text: warning });
   tell({ ...over, state: "failed", notBack: written });
-  if (!now()) void notice("Switch firmware", `${unitName(unit)}: ${entry.text}`); // no page shows it
+  if (!now()) void notice("Switch firmware", named(unitName(unit), entry.text)); // no page shows it
 }

@@ -9,6 +9,7 @@ import type { FirmwareImage } from "../../../../core/shared/unitrecords.ts";
 import { capturesHere, stopCapture, unitKey } from "../../diskcapture/control.ts";
 import { type FlashClass, type FlashKind, flashFirmware } from "../../fwflash.ts";
 import { t } from "../../i18n.ts";
+import { named } from "../../phrases.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
 import { confirmDialog, notice, unitName } from "../../ui.ts";
 
@@ -107,5 +108,5 @@ export async function updateUnit(context: PageContext, kind: FlashKind): Promise
   tell({ running: false, percent: null });
   if (now() && !wentAway) return;
   updates.delete(key); // its page is gone, or will soon be
-  void notice("Firmware update", `${unitName(device)}: ${update.words}`);
+  void notice("Firmware update", named(unitName(device), update.words));
 }

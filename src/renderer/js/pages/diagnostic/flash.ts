@@ -3,6 +3,7 @@
 import { RESULT } from "../../../../core/shared/results.ts";
 import { type FlashKind, FW_ERR, flashFirmware } from "../../fwflash.ts";
 import { t } from "../../i18n.ts";
+import { withAside } from "../../phrases.ts";
 import type { PageContext } from "../../types.ts";
 import { cardTitle, el, foldableCard, subtitle } from "../../ui.ts";
 import { asked, failedWith, type Outcome, type Output } from "./output.ts";
@@ -60,7 +61,8 @@ export function createFlash(context: PageContext, { say, action }: Output) {
     const { button, tip } = IMAGES[kind];
     images[kind].replaceChildren(
       ...(shipped ?? []).map(({ path, file, version, label }) => {
-        const name = `${t(button)} ${version}${label ? ` (${t(label)})` : ""}`;
+        const image = `${t(button)} ${version}`;
+        const name = label ? withAside(image, t(label)) : image;
         return action(name, t(tip, { f: file }), () => write(path, file, kind));
       }),
     );

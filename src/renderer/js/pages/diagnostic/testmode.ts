@@ -2,6 +2,7 @@
 
 import { RESULT } from "../../../../core/shared/results.ts";
 import { t } from "../../i18n.ts";
+import { listed } from "../../phrases.ts";
 import { cardTitle, el, foldableCard, type Option, select, setText, subtitle } from "../../ui.ts";
 import { failedWith, type Outcome, type Output } from "./output.ts";
 
@@ -31,7 +32,7 @@ export function createTestMode(id: number, { action }: Output): HTMLElement {
     const tested = modes.flatMap((m, index) =>
       m === NORMAL ? [] : t("port {p} in test mode {m}", { p: "AB"[index], m }),
     );
-    setText(state, tested.join(", ") || t("normal operation"));
+    setText(state, listed(...tested) || t("normal operation"));
   }
   showState();
 

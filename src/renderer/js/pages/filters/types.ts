@@ -4,6 +4,7 @@ import type { PacketType } from "../../../../core/shared/filters.ts";
 import type { DeviceFeatures, TypeSelection } from "../../../../core/shared/unitrecords.ts";
 import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
+import { listed } from "../../phrases.ts";
 import type { Fact } from "../../report/blocks.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
 import { el, help, subtitle } from "../../ui.ts";
@@ -101,7 +102,7 @@ export function createTypes(context: PageContext, signal: PageSignal) {
       const out = [...chips.keys()].filter((name) => !told[name]);
       return [
         [t("Types captured"), `${chips.size - out.length} / ${chips.size}`],
-        [t("Filtered out"), out.join(", ") || t("none")],
+        [t("Filtered out"), listed(...out) || t("none")],
       ];
     },
   };

@@ -3,6 +3,7 @@
 import type { Values } from "../../../../core/shared/filled.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
+import { sentences } from "../../phrases.ts";
 import { bitPs, percent } from "./amounts.ts";
 import { hNorm, V_COLLAPSED } from "./analysis.ts";
 import { jitterOf, Q12 } from "./jitterfit.ts";
@@ -33,9 +34,9 @@ export function jitterOrigin(
   const jitter = jitterOf(bathtub, m.oneGig);
   const total = jitter.dj + randomAt12(jitter);
   if (total <= 0) return "";
-  const sentences = [mainOrigin(jitter, rxNow)];
+  const said = [mainOrigin(jitter, rxNow)];
   if (!m.oneGig) {
-    sentences.push(
+    said.push(
       t("Total {tj} ps is {ui} % of a bit, against the ~35 % that 10GBASE-R allows.", {
         tj: Math.round(total),
         ui: percent(total / bitPs(m.oneGig)),
@@ -43,14 +44,14 @@ export function jitterOrigin(
     );
   }
   if (isOffCentre(m)) {
-    sentences.push(
+    said.push(
       t(
         "Part of that DJ is duty-cycle distortion, not the channel: the clean region sits {n} % of a bit off-centre, which points at the far transmitter.",
         { n: percent(Math.abs(m.hMid)) },
       ),
     );
   }
-  return sentences.join(" ");
+  return sentences(...said);
 }
 
 function mainOrigin(jitter: Pick<JitterFit, "dj" | "rj">, rxNow: number | null): string {

@@ -2,6 +2,7 @@
 
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
+import { listed } from "../../phrases.ts";
 import { readStored, writeStored } from "../../storage.ts";
 import type { Baseline, EyeAnalysis, JitterFit } from "./records.ts";
 
@@ -63,7 +64,7 @@ function jitterDrift(fit: JitterFit, { dj, rj, pe }: Baseline): string {
     t("RJ {r} ps", { r: signed(fit.rj - rj, 1) }),
   ];
   if (pe !== undefined) parts.push(t("eye@1e-12 {e} pts", { e: signed(fit.pe - pe) }));
-  return ` · ${parts.join(", ")}`;
+  return ` · ${listed(...parts)}`;
 }
 
 /** A scan against the link's reference, in one line. */

@@ -3,6 +3,7 @@
 import type { CopperLink, PerPort } from "../../../../core/shared/reading.ts";
 import type { EeeStatus, PhyRegisters } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
+import { listed } from "../../phrases.ts";
 import type { ChipKind } from "../../ui/cards.ts";
 import type { FactLine } from "../../ui/facttable.ts";
 import { type PortIndex, portDuplex, portSpeed } from "../../ui/units.ts";
@@ -106,7 +107,7 @@ const PAIRS = ["A", "B", "C", "D"] as const;
 /** A crossed cable is a normal one; a pair whose polarity was corrected is wired wrong. */
 function wiringRows(eee: EeeStatus | null): FactLine[] {
   const swapped = PAIRS.filter((pair) => eee?.[`PolarityInversion${pair}`] === YES);
-  const polarity = swapped.length > 0 ? `${t("Pair")} ${swapped.join(", ")}` : "None";
+  const polarity = swapped.length > 0 ? `${t("Pair")} ${listed(...swapped)}` : "None";
   const rows: FactLine[] = [
     [
       "Crossover (auto-MDIX)",

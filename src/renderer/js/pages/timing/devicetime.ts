@@ -4,6 +4,7 @@ import type { TimeOptions } from "../../../../core/shared/bridge.ts";
 import { messageOf } from "../../../../core/shared/failure.ts";
 import { changeLine } from "../../changeline.ts";
 import { t } from "../../i18n.ts";
+import { named } from "../../phrases.ts";
 import { readStored, writeStored } from "../../storage.ts";
 import type { PageSignal } from "../../types.ts";
 import {
@@ -66,10 +67,7 @@ export function createDeviceTime(id: number, signal: PageSignal) {
       error: messageOf(failure),
     }));
     if (answer?.ok) status.say(t("time set"), "ok");
-    else
-      status.failed(
-        answer?.error ? t("{what}: {why}", { what: t("failed"), why: t(answer.error) }) : "failed",
-      );
+    else status.failed(answer?.error ? named(t("failed"), t(answer.error)) : "failed");
   }
 
   const button = (text: string, set: SetTime) => {

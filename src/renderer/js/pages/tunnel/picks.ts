@@ -7,6 +7,7 @@ import {
   type TunnelKind,
 } from "../../../../core/shared/tunnel.ts";
 import { t } from "../../i18n.ts";
+import { listed, withAside } from "../../phrases.ts";
 import { AUTO } from "../../tunnelsettings.ts";
 import type { Option } from "../../ui.ts";
 
@@ -26,7 +27,7 @@ export function pickOptions(kinds: readonly TunnelKind[], pick: string): Option[
 
 function pickText(pick: string): string {
   const encap = pickedEncap(pick);
-  return pick.startsWith(BY_NAME) ? encap : `${encap} (${t("waiting")})`;
+  return pick.startsWith(BY_NAME) ? encap : withAside(encap, t("waiting"));
 }
 
 export function labelOf(kind: TunnelKind, kinds: readonly TunnelKind[]): string {
@@ -39,5 +40,5 @@ export function labelOf(kind: TunnelKind, kinds: readonly TunnelKind[]): string 
     alike.length > 1 && t("inner frame at {n} B", { n: offset }),
   ];
   const count = frames === 1 ? t("1 frame") : t("{n} frames", { n: frames.toLocaleString() });
-  return `${parts.filter(Boolean).join(", ")} — ${count}`;
+  return `${listed(...parts)} — ${count}`;
 }

@@ -7,6 +7,7 @@ import {
   type TunnelStatus,
 } from "../../../../core/shared/tunnel.ts";
 import { t } from "../../i18n.ts";
+import { named, withAside } from "../../phrases.ts";
 import { facts, type ReportBlock, table } from "../../report/blocks.ts";
 import type { EndpointSettings } from "../../tunnelsettings.ts";
 import type { FactLine } from "../../ui/facttable.ts";
@@ -19,6 +20,9 @@ const words = (...pieces: Piece[]): string =>
     .filter((piece) => typeof piece === "number" || typeof piece === "string")
     .map((piece) => (typeof piece === "string" ? t(piece) : piece.toLocaleString()))
     .join(" ");
+
+const withMore = (text: string, more: string | false): string =>
+  more === false ? text : withAside(text, more);
 
 function lastSeen(at: number | null): string {
   const age = at === null ? "—" : `${Math.max(0, Math.round((Date.now() - at) / 1000))} s`;
@@ -47,9 +51,7 @@ export function statusRows(
     ...(hw.armed ? [] : [["Other packets", words(port.otherFrames)] as const]),
     ["Filter", filterText(port)],
     ["De-tunnel", cutText(port)],
-    ...(paused
-      ? [["Watch", t("{what}: {why}", { what: t("paused"), why: t(paused) }), "warn"] as const]
-      : []),
+    ...(paused ? [["Watch", named(t("paused"), t(paused)), "warn"] as const] : []),
     ...(error ? [["Error", error, "bad"] as const] : []),
   ];
 }
@@ -83,14 +85,15 @@ const kindsText = ({ kinds, encap, offset, hw }: TunnelPortStatus): string =>
   kinds
     .map((kind) => {
       const isCut = hw.cutting && kind.encap === encap && kind.offset === offset;
-      return words(kind.encap, kind.frames, isCut && `(${t("de-tunnelled")})`);
+      return withMore(words(kind.encap, kind.frames), isCut && t("de-tunnelled"));
     })
     .join(" · ");
 
 function tunnelRows(port: TunnelPortStatus, rate: number): FactLine[] {
   const { encap, sources, lastSource, sessionId, inner, offset, vlan, rules, hw } = port;
-  const more = sources > 1 && `(+${sources - 1} ${t("more")})`;
-  const tags = vlan > 0 && `(${vlan} ${t("outer VLAN")})`;
+  const more = sources > 1 && `+${sources - 1} ${t("more")}`;
+  const tags = vlan > 0 && `${vlan} ${t("outer VLAN")}`;
+  const place = words(inner === "ip" ? "IP" : "Ethernet", "at offset", `${offset}`);
   const packets = hw.cutting
     ? words(hw.cut, perSecond(hw.rate), "de-tunnelled")
     : words(
@@ -98,12 +101,12 @@ function tunnelRows(port: TunnelPortStatus, rate: number): FactLine[] {
         ...["·", lastSeen(port.lastTunnel)],
       );
   return [
-    ["Source", lastSource === null ? "—" : words(lastSource, more)],
+    ["Source", lastSource === null ? "—" : withMore(lastSource, more)],
     ...(sessionId === null
       ? []
       : [[encap?.startsWith("VXLAN") ? "VNI" : "Session", String(sessionId)] as const]),
     ["Packets", packets],
-    ["Inner frame", words(inner === "ip" ? "IP" : "Ethernet", "at offset", `${offset}`, tags)],
+    ["Inner frame", withMore(place, tags)],
     ["Pre-filter", rulesText(rules) || "—"],
   ];
 }
