@@ -222,6 +222,21 @@ it("lends itself to a report in the light theme's colours, and is as before", as
   });
 });
 
+it("cuts no label of a band, however large its values", async () => {
+  const inked = await run(`
+    const band = new BandChart(place("Band"), { yFormat: (v) => v.toFixed(1) + " ppm" });
+    const columns = (from, to) => [...Array(to - from).keys()].some((x) =>
+      read(band.canvas, from + x, 0, band.canvas.height).some((part) => part > 0));
+    return [50, 5_000_000].map((most) => {
+      band.setData([{ t: 0, lo: -most, hi: most }]);
+      return [columns(0, 2), columns(2, 60)];
+    });`);
+  expect(inked).toEqual([
+    [false, true],
+    [false, true],
+  ]);
+});
+
 it("draws counts, levels, bands and the sky where their values are", async () => {
   const seen = await run<Record<string, unknown>>(`
     const bars = new BarChart(place("Bars"), { series: [{ name: "A", color: BLUE }], log: false,

@@ -18,6 +18,8 @@ export interface BandOptions {
 }
 
 const MARGIN = { left: 74, right: 14, top: 10, bottom: 24 };
+/** Between a value's label and the plot. */
+const GAP = 5;
 const TIME_STEPS = [1, 2, 5, 10, 15, 30, 60, 120, 300, 600, 900, 1800, 3600];
 
 /** From the first step to the end of the last, and the heights they need. */
@@ -29,6 +31,10 @@ interface Window {
   x(t: number): number;
   y(v: number): number;
 }
+
+/** The values that have a line across. */
+const valuesOf = ({ vLo, vHi }: Window): number[] =>
+  [0, 1, 2, 3, 4].map((i) => vLo + (i / 4) * (vHi - vLo));
 
 export class BandChart extends CanvasChart {
   band: readonly BandStep[] = [];
@@ -58,8 +64,9 @@ export class BandChart extends CanvasChart {
 
   draw(): void {
     const ctx = this.blank();
-    const plot = this.inside(this.margin);
-    if (!ctx || plot.w <= 0 || plot.h <= 0) return;
+    if (!ctx) return;
+    const plot = this.plot(ctx);
+    if (plot.w <= 0 || plot.h <= 0) return;
     ctx.fillStyle = this.theme.band;
     ctx.fillRect(plot.x, plot.y, plot.w, plot.h);
     const view = this.view(plot);
@@ -68,6 +75,18 @@ export class BandChart extends CanvasChart {
     this.drawTimes(ctx, plot, view);
     this.drawBand(ctx, view);
     this.drawPointer(ctx, plot, view);
+  }
+
+  /** The margin gives way to labels that are too long for it. */
+  private plot(ctx: CanvasRenderingContext2D): Rect {
+    const { margin, yFormat } = this;
+    const view = this.view(this.inside(margin));
+    ctx.font = font(11);
+    const widths = (view ? valuesOf(view) : []).map((v) => ctx.measureText(yFormat(v)).width);
+    return this.inside({
+      ...margin,
+      left: Math.max(margin.left, ...widths.map((w) => w + 2 * GAP)),
+    });
   }
 
   private view({ x, y, w, h }: Rect): Window | null {
@@ -107,10 +126,9 @@ export class BandChart extends CanvasChart {
     ctx.fillStyle = muted;
     ctx.strokeStyle = grid;
     ctx.lineWidth = 1;
-    for (let i = 0; i <= 4; i++) {
-      const value = view.vLo + (i / 4) * (view.vHi - view.vLo);
+    for (const value of valuesOf(view)) {
       across(value);
-      ctx.fillText(this.yFormat(value), x - 5, view.y(value));
+      ctx.fillText(this.yFormat(value), x - GAP, view.y(value));
     }
     ctx.strokeStyle = axis;
     if (view.vLo < 0 && view.vHi > 0) across(0);

@@ -202,7 +202,9 @@ export class BarChart extends CanvasChart {
     const widest = Math.max(...cats.map(({ label }) => ctx.measureText(label).width));
     const every = Math.min(cats.length, Math.max(1, Math.ceil((widest + 6) / slot)));
     for (let i = 0; i < cats.length; i += every) {
-      ctx.fillText(cats[i]?.label ?? "", x + slot * (i + 0.5), y + h + 5);
+      const at = x + slot * (i + 0.5);
+      if (i > 0 && at + widest / 2 > this.w) break; // it would be cut
+      ctx.fillText(cats[i]?.label ?? "", at, y + h + 5);
     }
     if (xLabel) ctx.fillText(xLabel, x + w / 2, this.h - 13);
   }
