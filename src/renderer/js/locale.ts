@@ -58,10 +58,13 @@ const SAMPLE = new Intl.NumberFormat(OS_LOCALE).formatToParts(12345.6);
 export const DECIMAL = SAMPLE.find((part) => part.type === "decimal")?.value ?? ".";
 const GROUP = SAMPLE.find((part) => part.type === "group")?.value ?? ",";
 
+/** A figure that is written with a point, with the system's decimal mark. */
+export const withDecimalMark = (figure: string): string => figure.replace(".", DECIMAL);
+
 /** `x` with exactly `d` decimals and no grouping, so that a moving figure keeps its width. */
 export function fixed(x: number | string, d = 0): string {
   const value = Number(x);
-  return Number.isFinite(value) ? value.toFixed(d).replace(".", DECIMAL) : String(value);
+  return Number.isFinite(value) ? withDecimalMark(value.toFixed(d)) : String(value);
 }
 
 const PLAIN_DECIMAL = /^-?\d*\.\d+$/;

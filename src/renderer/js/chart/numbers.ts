@@ -1,6 +1,6 @@
 /** Numbers on charts: short, and with the system's decimal mark. */
 
-import { DECIMAL, fixed } from "../locale.ts";
+import { fixed, withDecimalMark } from "../locale.ts";
 
 /** Below each bound: what the value is divided by, the decimals and the unit. */
 const FORMS = [
@@ -21,6 +21,6 @@ export function shortNumber(v: number): string {
 }
 
 /** All of its decimals, and no more. */
-export const plainNumber = (value: number): string => String(value).replace(".", DECIMAL);
+export const plainNumber = (value: number): string => withDecimalMark(String(value));
 
 export const wholeNumber = (value: number): string => String(Math.round(value));

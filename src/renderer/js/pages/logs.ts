@@ -4,7 +4,7 @@ import { dayAndClockText } from "../../../core/shared/clocktext.ts";
 import { messageOf } from "../../../core/shared/failure.ts";
 import type { Event } from "../../../core/shared/reading.ts";
 import { t } from "../i18n.ts";
-import { DECIMAL } from "../locale.ts";
+import { withDecimalMark } from "../locale.ts";
 import { table as tableBlock } from "../report/blocks.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
@@ -20,10 +20,7 @@ const HEADERS = ["Time", "Source", "Message"];
 /** In the window's language, with the system's decimal mark. */
 function wordsOf({ message, template, figures = {} }: Event): string {
   if (template === undefined) return t(message);
-  const written = Object.entries(figures).map(([name, figure]) => [
-    name,
-    figure.replace(".", DECIMAL),
-  ]);
+  const written = Object.entries(figures).map(([name, text]) => [name, withDecimalMark(text)]);
   return t(template, Object.fromEntries(written));
 }
 

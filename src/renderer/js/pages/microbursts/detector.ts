@@ -4,6 +4,7 @@
  */
 
 import type { DetectorStatus } from "../../../../core/shared/microburst.ts";
+import { withDecimalMark } from "../../locale.ts";
 
 export {
   CLOCK_NS,
@@ -16,7 +17,7 @@ export {
 export type WindowScale = DetectorStatus["windowScale"];
 
 const WINDOW_LABELS = ["13 µs", "105 µs", "839 µs"];
-const WINDOW_LABELS_1G = ["105 µs", "839 µs", "6.7 ms"];
+const WINDOW_LABELS_1G = ["105 µs", "839 µs", withDecimalMark("6.7 ms")];
 
 export const windowLabels = (scale: WindowScale): readonly string[] =>
   scale === 8 ? WINDOW_LABELS_1G : WINDOW_LABELS;
@@ -30,12 +31,11 @@ export const BINS = BIN_LABELS.length;
 
 export function binText(bin: number, scale: WindowScale): string {
   const label = (scale === 8 ? BIN_LABELS_1G : BIN_LABELS)[bin] ?? "";
-  const text = label.replace(">=", "≥");
+  const text = withDecimalMark(label.replace(">=", "≥"));
   return text.endsWith("m") ? `${text.slice(0, -1)} ms` : `${text} µs`;
 }
 
-/** The least burst shown: microseconds at 10 Gb/s, and its label at 10 and at 1 Gb/s. */
-export const SHORTEST = [
+const LEAST = [
   [0, "Off", "Off"],
   [13, "≥13 µs", "≥105 µs"],
   [26, "≥26 µs", "≥210 µs"],
@@ -49,3 +49,8 @@ export const SHORTEST = [
   [6711, "≥6.7 ms", "≥53.7 ms"],
   [13422, "≥13.4 ms", "≥107 ms"],
 ] as const;
+
+/** The least burst shown: microseconds at 10 Gb/s, and its label at 10 and at 1 Gb/s. */
+export const SHORTEST = LEAST.map(
+  ([us, label, slowLabel]) => [us, withDecimalMark(label), withDecimalMark(slowLabel)] as const,
+);
