@@ -4,7 +4,7 @@ import type { Values } from "../../../../core/shared/filled.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { sentences } from "../../phrases.ts";
-import { bitPs, percent } from "./amounts.ts";
+import { bitPs, errorRate, percent } from "./amounts.ts";
 import { hNorm, V_COLLAPSED } from "./analysis.ts";
 import { jitterOf, Q12 } from "./jitterfit.ts";
 import type { Baseline, EyeAnalysis, JitterFit, PortFindings } from "./records.ts";
@@ -186,7 +186,7 @@ export function recommend(
       advise(
         "Swap in a known-good shorter cable and reseat both SFP+",
         "errors land at the sampling point itself (BER {b})",
-        { b: m.ber.toExponential(1) },
+        { b: errorRate(m.ber) },
       ),
     onPower(rxNow),
     onLevel(m, base),

@@ -1,6 +1,6 @@
 /** How much a sweep compares, in bits, and how long one of them lasts. */
 
-import { fixed } from "../../locale.ts";
+import { fixed, withDecimalMark } from "../../locale.ts";
 import type { Eye } from "./records.ts";
 
 /** Picoseconds of one bit, which is the unit interval. */
@@ -34,3 +34,5 @@ export function fmtBytes(bytes: number): string {
 
 /** Of a share, as a whole number. */
 export const percent = (share: number) => Math.round(share * 100);
+
+export const errorRate = (ber: number): string => withDecimalMark(ber.toExponential(1));

@@ -3,7 +3,7 @@
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { chartOf, type Fact, facts, note, type ReportBlock } from "../../report.ts";
-import { percent } from "./amounts.ts";
+import { errorRate, percent } from "./amounts.ts";
 import type { PortCard } from "./card.ts";
 import type { Baseline } from "./records.ts";
 import { loadBaseline } from "./reference.ts";
@@ -16,7 +16,7 @@ const referenceRows = ({ at, hOpen, vOpen, ber }: Baseline): Fact[] => [
   [t("Stored"), at ? new Date(at).toLocaleString() : "—"],
   [t("H opening"), `${percent(hOpen)} % UI`],
   [t("V opening"), `${percent(vOpen)} %`],
-  [t("Measured to"), ber > 0 ? ber.toExponential(1) : "—"],
+  [t("Measured to"), ber > 0 ? errorRate(ber) : "—"],
 ];
 
 /** A row for what the card tells, if it does. */

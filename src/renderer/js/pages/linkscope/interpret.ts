@@ -4,7 +4,7 @@ import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { type ChipKind, setChip, setText, setTip } from "../../ui.ts";
 import { jitterOrigin, recommend } from "./advice.ts";
-import { bitPs, fmtBytes, percent } from "./amounts.ts";
+import { bitPs, errorRate, fmtBytes, percent } from "./amounts.ts";
 import { QUAL_ZONES, qualWord } from "./analysis.ts";
 import type { Bathtub } from "./bathtub.ts";
 import type { QualityRule } from "./qualityrule.ts";
@@ -42,8 +42,8 @@ function showMeasurements(port: PortFindings, view: FindingsView, m: EyeAnalysis
     setTip(view.mH, `± ${fixed(column * 100, 1)} % UI  (± ${ps} ps)`);
     setTip(view.mV, `± ${fixed(row * 100, 1)} %`);
   }
-  const floor = `< ${m.floor.toExponential(1)}`;
-  setText(view.mBer, m.centreErr > 0 ? m.ber.toExponential(1) : floor);
+  const floor = `< ${errorRate(m.floor)}`;
+  setText(view.mBer, m.centreErr > 0 ? errorRate(m.ber) : floor);
   setText(view.mData, m.cmpBits > 0 ? fmtBytes(m.cmpBits / 8) : "—");
   setText(view.baseLine, comparison(m, port.jitFit, loadBaseline(port.link)));
 }

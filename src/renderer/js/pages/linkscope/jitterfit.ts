@@ -4,7 +4,7 @@
  * at Q = 0 is deterministic, the slope is random.
  */
 
-import { bitPs } from "./amounts.ts";
+import { bitPs, errorRate } from "./amounts.ts";
 import type { BathtubPlot, DeepPoint, JitterFit, QualityMarks } from "./records.ts";
 
 /** Abramowitz and Stegun 7.1.26. */
@@ -164,7 +164,7 @@ export function fitJitter(
     marks: {
       pe: open12 * 100,
       band: 100 / (columns - 1),
-      floorTxt: deepest.floor.toExponential(1),
+      floorTxt: errorRate(deepest.floor),
     },
     plot,
     flanks,

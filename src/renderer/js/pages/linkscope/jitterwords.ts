@@ -2,14 +2,14 @@
 
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
-import { bitPs } from "./amounts.ts";
+import { bitPs, errorRate } from "./amounts.ts";
 import { berOfQ, type Jitter, jitterOf, type Line, Q12, resolutionOf } from "./jitterfit.ts";
 import type { BathtubPlot, JitterFit } from "./records.ts";
 
 /** The result in a sentence or two. */
 export function jitterLines({ floor, tj, pe, vMargin, rjBound, djBound }: JitterFit): string[] {
   const parts = [
-    t("Measured down to {f}", { f: floor.toExponential(1) }),
+    t("Measured down to {f}", { f: errorRate(floor) }),
     t("{tj} ps of jitter at 1e-12, {pc} % of a bit", { tj, pc: Math.max(0, 100 - pe) }),
   ];
   if (vMargin !== undefined) parts.push(t("{m} % of the voltage left", { m: vMargin }));
@@ -37,7 +37,7 @@ export interface JitterFigures {
 /** Errors begin where the opening is used up; below what Ethernet asks no figure is given. */
 export function berText({ a, b }: BathtubPlot): string {
   const closed = b < 0 ? a / -b : Number.POSITIVE_INFINITY;
-  return closed > Q12 ? t("< 1e-12 (802.3 limit)") : `~${berOfQ(closed).toExponential(1)}`;
+  return closed > Q12 ? t("< 1e-12 (802.3 limit)") : `~${errorRate(berOfQ(closed))}`;
 }
 
 function rjText(rj: number, floor: number): string {
@@ -54,7 +54,7 @@ export function jitterFigures(
   const { stepPs, rjFloor } = resolutionOf(plot, oneGig);
   const step = `${fixed(stepPs, 1)} ps`;
   return {
-    ber: { text: berText(plot), precision: t("measured to {f}", { f: floor.toExponential(1) }) },
+    ber: { text: berText(plot), precision: t("measured to {f}", { f: errorRate(floor) }) },
     dj: { text: dj < stepPs ? `< ${step}` : `${Math.round(dj)} ps`, precision: `± ${step}` },
     rj: { text: rjText(rj, rjFloor), precision: `± ${fixed(rjFloor, 1)} ps rms` },
   };
@@ -83,7 +83,7 @@ export function jitterDetail(jitter: Jitter, oneGig: boolean): string {
   const worth =
     flanks &&
     t("measured to {f} · fit R² {r}", {
-      f: fit.floor.toExponential(1),
+      f: errorRate(fit.floor),
       r: fixed(Math.min(flanks.left.r2, flanks.right.r2), 3),
     });
   const lines = [worth ? `${time} · ${worth}` : time];

@@ -4,6 +4,7 @@ import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { listed } from "../../phrases.ts";
 import { readStored, writeStored } from "../../storage.ts";
+import { errorRate } from "./amounts.ts";
 import type { Baseline, EyeAnalysis, JitterFit } from "./records.ts";
 
 const baseKey = (link: string) => `linkscope.base.${link}`;
@@ -84,7 +85,7 @@ export function comparison(m: EyeAnalysis, fit: JitterFit | null, base: Baseline
   const jitter = fit ? jitterDrift(fit, base) : "";
   const errors =
     m.centreErr > 0 || base.ber > 0
-      ? ` · ${t("BER {a} → {b}", { a: base.ber.toExponential(1), b: m.ber.toExponential(1) })}`
+      ? ` · ${t("BER {a} → {b}", { a: errorRate(base.ber), b: errorRate(m.ber) })}`
       : "";
   return openings + jitter + errors;
 }
