@@ -4,6 +4,7 @@ import { messageOf } from "../../../core/shared/failure.ts";
 import { captureFailure, startCapture, stopCapture, unitKey } from "../diskcapture/control.ts";
 import { batchConfigs } from "../diskcapture/names.ts";
 import { t } from "../i18n.ts";
+import { sentences } from "../phrases.ts";
 import { shortfalls } from "../requires.ts";
 import type { BatchContext, BatchView, DeviceRecord } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
@@ -139,7 +140,7 @@ export function createCaptureControl({ devices, generatorOf, changed }: BatchCon
         const versions = t("{what}: {have}, {want} needed.", { ...behind });
         errors.set(
           unitKey(device),
-          `${versions} ${t("Update the device first: see the Device page.")}`,
+          sentences(versions, t("Update the device first: see the Device page.")),
         );
       } else if (!config) {
         await drive(device, "startAll");

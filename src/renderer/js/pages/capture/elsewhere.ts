@@ -2,6 +2,7 @@
 
 import type { CaptureStateReading } from "../../../../core/shared/reading.ts";
 import { t } from "../../i18n.ts";
+import { sentences } from "../../phrases.ts";
 import { grouped } from "../../ui/figures.ts";
 import { confirmDialog, el, setText, table, whileDisabled } from "../../ui.ts";
 
@@ -66,7 +67,7 @@ export function createElsewhere(id: number) {
       const silent = t(
         "Its counters are not available: statistics are off for it, or it has only just started.",
       );
-      setText(note, now.statsValid ? since : `${since} ${silent}`);
+      setText(note, sentences(since, !now.statsValid && silent));
       for (const [port, line] of cells.entries()) {
         for (const [column, name] of COUNTS.entries()) {
           const count = now[name][port] ?? null;

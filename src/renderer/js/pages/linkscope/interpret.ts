@@ -2,6 +2,7 @@
 
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
+import { sentences } from "../../phrases.ts";
 import { type ChipKind, setChip, setText, setTip } from "../../ui.ts";
 import { jitterOrigin, recommend } from "./advice.ts";
 import { bitPs, errorRate, fmtBytes, percent } from "./amounts.ts";
@@ -74,7 +75,7 @@ export function showInterpretation(port: PortFindings, view: FindingsView): void
   setChip(view.verdictChip, m.verdict, toneOf(m.verdict));
   view.verdictChip.hidden = false;
   const more = t("Deep scan for the margin at one error in 1e12 and the jitter breakdown.");
-  setText(view.advice, qual ? bannerOf(m) : `${bannerOf(m)} ${more}`);
+  setText(view.advice, qual ? bannerOf(m) : sentences(bannerOf(m), more));
   const origin = jitterOrigin(m, port);
   setText(view.diag, origin);
   view.diag.hidden = origin === "";

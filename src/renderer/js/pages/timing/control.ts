@@ -4,6 +4,7 @@ import { createChanges } from "../../changes.ts";
 import { createFeatureForm } from "../../featureform.ts";
 import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
+import { sentences } from "../../phrases.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
 import { card, cardTitle, el, row, saveButton } from "../../ui.ts";
 import { ANTENNA_SCALE, appliedSteps, compScale, type Scale } from "./delay.ts";
@@ -15,10 +16,20 @@ const COMP_HELP =
 
 function compHelp({ largest }: Scale): string {
   if (largest > 255) {
-    return `${t(COMP_HELP)} ${t('In ns, or type the cable itself - "30 m", "100 ft" - and the field converts it at 5.05 ns per metre of coax. 1000 ns at most, about 198 m of RG-58 or 255 m of LMR-400, in steps of 0.23 ns (5 cm). The GPS PPS is not affected.')}`;
+    return sentences(
+      t(COMP_HELP),
+      t(
+        'In ns, or type the cable itself - "30 m", "100 ft" - and the field converts it at 5.05 ns per metre of coax. 1000 ns at most, about 198 m of RG-58 or 255 m of LMR-400, in steps of 0.23 ns (5 cm). The GPS PPS is not affected.',
+      ),
+    );
   }
   if (largest > 1) {
-    return `${t(COMP_HELP)} ${t('In ns, or type the cable itself - "10 m", "30 ft" - and the field converts it at 5.05 ns per metre of coax. 59.37 ns at most, about 11.7 m, in steps of 0.23 ns - update the capture engine for longer cables. The GPS PPS is not affected.')}`;
+    return sentences(
+      t(COMP_HELP),
+      t(
+        'In ns, or type the cable itself - "10 m", "30 ft" - and the field converts it at 5.05 ns per metre of coax. 59.37 ns at most, about 11.7 m, in steps of 0.23 ns - update the capture engine for longer cables. The GPS PPS is not affected.',
+      ),
+    );
   }
   return "The external PPS cable’s delay: this unit’s capture engine applies it in steps of 64 ns, so it is 0 or 64 ns at most (update the capture engine for 0.23 ns steps). The GPS PPS is not affected.";
 }

@@ -7,7 +7,7 @@ import {
   type TunnelStatus,
 } from "../../../../core/shared/tunnel.ts";
 import { t } from "../../i18n.ts";
-import { named, withAside } from "../../phrases.ts";
+import { listed, named, withAside } from "../../phrases.ts";
 import { facts, type ReportBlock, table } from "../../report/blocks.ts";
 import type { EndpointSettings } from "../../tunnelsettings.ts";
 import type { FactLine } from "../../ui/facttable.ts";
@@ -34,6 +34,9 @@ const perSecond = (rate: number): string | false => rate > 0 && `(${rate.toLocal
 const rulesText = (rules: readonly ByteRule[]): string =>
   rules.map(({ offset, value }) => `[${offset}]=${value.toString(16).padStart(2, "0")}`).join(" ");
 
+/** Each holder of the unit's stream has a text of its own. */
+const reasons = (paused: string): string => listed(...paused.split(", ").map((why) => t(why)));
+
 /** `rate` is that of the tunnel packets read, each second. */
 export function statusRows(
   port: TunnelPortStatus,
@@ -51,7 +54,7 @@ export function statusRows(
     ...(hw.armed ? [] : [["Other packets", words(port.otherFrames)] as const]),
     ["Filter", filterText(port)],
     ["De-tunnel", cutText(port)],
-    ...(paused ? [["Watch", named(t("paused"), t(paused)), "warn"] as const] : []),
+    ...(paused ? [["Watch", named(t("paused"), reasons(paused)), "warn"] as const] : []),
     ...(error ? [["Error", error, "bad"] as const] : []),
   ];
 }
