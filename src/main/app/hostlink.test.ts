@@ -179,7 +179,8 @@ test("a unit whose capture was lost with its host is told why by the next one", 
   host().say(listed(unit(1, gen)));
   host().say(listed(unit(1, gen), unit(7, tap)));
   host().say(listed(unit(1, gen), unit(7, tap)));
-  expect(lost()).toEqual([[7, expect.stringContaining("did not answer for too long")]]);
+  const failure = expect.stringContaining("did not answer for too long");
+  expect(lost()).toEqual([[7, { failure }]]);
 
   // Told to end, a host ends its captures in order.
   host().say(reading(7, true));
