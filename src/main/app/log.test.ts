@@ -27,6 +27,18 @@ test("a log over 2 MiB starts anew, a smaller one goes on", () => {
   expect(lines[1]).toMatch(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z \[host\] \{"a":1\} 2 null$/);
 });
 
+test("a run of months keeps its newest lines", () => {
+  rmSync(path);
+  openLog(folder, "1.2.3");
+  const filler = "x".repeat(1024 * 1024);
+  for (let number = 1; number <= 40; number++) console.log(number, filler);
+  const lines = readFileSync(path, "utf8").trimEnd().split("\n");
+  expect(lines.length).toBeGreaterThan(6);
+  expect(lines.length).toBeLessThan(17);
+  const numbers = lines.map((line) => Number(line.split(" ", 2)[1]));
+  expect(numbers).toEqual(lines.map((_, place) => 41 - lines.length + place));
+});
+
 test("without a usable file the console goes on alone", () => {
   rmSync(path);
   mkdirSync(path);

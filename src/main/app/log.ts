@@ -1,16 +1,22 @@
 /** The one log of all processes, and the marks of a timed start. */
 
-import { appendFileSync, mkdirSync, statSync, truncateSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, statSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { replaceFile } from "../../core/tempfiles.ts";
 
-const LARGEST = 2 * 1024 * 1024;
+const MEBIBYTE = 1024 * 1024;
+/** A start begins a larger log anew. */
+const LARGEST = 2 * MEBIBYTE;
+/** A run may last for months, and a generator's page alone makes for some 17 MB a day. */
+const LARGEST_IN_RUN = 16 * MEBIBYTE;
 
 /** When this process was created: what every start-up mark counts from, ms since the epoch. */
 export const T0 = Math.round(performance.timeOrigin);
 export const TIMING = Boolean(process.env.KV_TIMING);
 
 let logPath: string | null = null;
+/** Of the file, in bytes. */
+let written = 0;
 
 /** From now on, what goes to the console goes to the log as well, once there is one. */
 export function teeConsole(): void {
@@ -30,10 +36,19 @@ function append(line: readonly unknown[]): void {
   if (!logPath) return;
   try {
     const texts = line.map((part) => (typeof part === "string" ? part : JSON.stringify(part)));
-    appendFileSync(logPath, `${new Date().toISOString()} ${texts.join(" ")}\n`);
+    const text = Buffer.from(`${new Date().toISOString()} ${texts.join(" ")}\n`);
+    appendFileSync(logPath, text);
+    written += text.length;
+    if (written > LARGEST_IN_RUN) keepNewest(logPath);
   } catch {
     // That line is missing; the console has it.
   }
+}
+
+function keepNewest(path: string): void {
+  written = LARGEST_IN_RUN / 2; // counted on, also when the file cannot be replaced
+  const lines = readFileSync(path);
+  replaceFile(path, lines.subarray(lines.indexOf("\n", lines.length - written) + 1));
 }
 
 export function openLog(folder: string, version: string): void {
@@ -41,6 +56,7 @@ export function openLog(folder: string, version: string): void {
     const path = join(folder, "manager.log");
     const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
     if (size > LARGEST) truncateSync(path);
+    written = size > LARGEST ? 0 : size;
     logPath = path;
     console.log(`[manager ${version} started]`);
   } catch {
