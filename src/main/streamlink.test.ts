@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -236,7 +236,8 @@ test("a unit whose driver would take sections for broken requests is never read"
 
 test("Link Scope bytes wait for their reader up to a bound, a whole drain at a time", () => {
   const entry = unitEntry();
-  const file = join(mkdtempSync(join(tmpdir(), "kelvane-dump-")), "stream");
+  const folder = mkdtempSync(join(tmpdir(), "kelvane-dump-"));
+  const file = join(folder, "stream");
   vi.stubEnv("KV_STREAMDUMP", file);
   for (let i = 0; i < 5; i++) {
     streamBlocks.mockReturnValueOnce(section(2, Buffer.alloc(1024 * 1024, i)));
@@ -246,6 +247,7 @@ test("Link Scope bytes wait for their reader up to a bound, a whole drain at a t
   expect(entry.eye?.parts.map((part) => part[0])).toEqual([1, 2, 3, 4]);
   expect([entry.eye?.length, entry.eye?.gap]).toEqual([4 * 1024 * 1024, false]);
   expect(readFileSync(file).length).toBe(entry.streamBytes);
+  rmSync(folder, { recursive: true });
 
   streamBlocks.mockReturnValueOnce(section(2, Buffer.alloc(8, 9), 2));
   streamDrain(entry);
