@@ -236,7 +236,7 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
   };
   const second = async (_: ChildProcess, units: string) => {
     const refused = await tool(`mirror get --file ${join(units, "second.pcapng")}`, units);
-    expect(refused.output).toContain("Failed: another program is reading the mirror");
+    expect(refused.output).toContain("Failed: another program is capturing from this Kelvane");
   };
   const ends = await Promise.all([
     record(1),

@@ -2,6 +2,7 @@
 
 import { capsOf } from "../core/caps.ts";
 import { BEING_WRITTEN } from "../core/flashwrite.ts";
+import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";
 import { modelOf } from "../main/device/models.ts";
 import {
@@ -93,7 +94,8 @@ export async function pick(opts: Options): Promise<UnitDescription> {
     index = place ?? listed.findIndex((id) => capture.macOf(id) === mac);
     return listed[index] !== undefined;
   });
-  return ids[index] === undefined && ids.length > 0 ? die(unknown) : chosen(ids, index);
+  if (ids[index] !== undefined || ids.length === 0) return chosen(ids, index);
+  return die(capture.isFlashLocked(mac) ? BEING_WRITTEN : unknown);
 }
 
 function chosen(ids: readonly number[], index: number): UnitDescription {
@@ -108,7 +110,11 @@ function chosen(ids: readonly number[], index: number): UnitDescription {
 export async function pickNamed(call: ParsedArgs): Promise<UnitDescription> {
   const [stranger] = unknownOptions(call);
   if (stranger) return die(`Refused: this cannot be undone, and ${stranger} is no option`);
-  if (call.opts.has("device")) return pick(call.opts);
+  const unit = call.opts.has("device") ? await pick(call.opts) : await only();
+  return testlock.heldElsewhere(unit.mac) ? die(testlock.RUNS_ALREADY) : unit;
+}
+
+async function only(): Promise<UnitDescription> {
   const ids = await listedIds(({ length }) => length > 1);
   if (ids.length > 1) return die("several Kelvanes are attached: name one with -d <MAC>");
   return chosen(ids, 0);

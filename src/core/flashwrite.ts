@@ -6,6 +6,7 @@
 import * as capture from "../main/capture.ts";
 import { RESULT } from "./shared/results.ts";
 import type { UpdateProgress } from "./shared/unitrecords.ts";
+import { isTested } from "./testlock.ts";
 
 /** What anybody is told who wants something of such a unit. */
 export const BEING_WRITTEN =
@@ -13,7 +14,7 @@ export const BEING_WRITTEN =
 
 /** The library goes on by itself. Whoever starts an update asks for its progress until it ends. */
 export async function startUpdate(id: number, file: string, kind: number): Promise<boolean> {
-  if (!(await capture.claimFlash(id))) return false;
+  if (!(await claim(id))) return false;
   const started = capture.firmwareUpdateStart(id, file, kind);
   if (!started) capture.releaseFlash(id);
   return started;
@@ -27,10 +28,15 @@ export function updateProgress(id: number): UpdateProgress | null {
 
 /** Takes up to two minutes. */
 export async function eraseFlash(id: number, flash: capture.Flash): Promise<boolean> {
-  if (!(await capture.claimFlash(id))) return false;
+  if (!(await claim(id))) return false;
   try {
     return await capture.flashErase(id, flash);
   } finally {
     capture.releaseFlash(id);
   }
+}
+
+/** A self test could not give the unit its settings back. */
+async function claim(id: number): Promise<boolean> {
+  return !isTested(capture.macOf(id)) && capture.claimFlash(id);
 }

@@ -183,6 +183,16 @@ test("a background capture gives way to another program", async () => {
   expect(await memcapture.memStop(one)).toBe(true);
   expect([unit.said, one.memPreemptible]).toEqual([[], false]);
   await kill();
+
+  // Also to one that begins while the background capture ends.
+  await memcapture.memStart(one, { preemptible: true });
+  unit.said = [];
+  const stopped = memcapture.memStop(one);
+  const killLate = otherProgram();
+  unit.waiting = [FRAME];
+  expect(await stopped).toBe(true);
+  expect([unit.said, unit.waiting]).toEqual([[], [FRAME]]);
+  await killLate();
 });
 
 test("a capture that another program began in the meantime runs on", async () => {

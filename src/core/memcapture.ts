@@ -11,6 +11,7 @@ import { inOrder } from "./inorder.ts";
 import { firstBlock } from "./memcapture/firstblock.ts";
 import { PACKET_HEAD } from "./shared/pcapng.ts";
 import { RING, RING_WRITER_HELD } from "./shared/scanregisters.ts";
+import * as testlock from "./testlock.ts";
 
 export { heldElsewhere } from "./capturelock.ts";
 
@@ -73,20 +74,24 @@ export function ringRelease(unit: CaptureUnit): boolean {
  * Throws away what had already reached the unit's USB controller from the capture before, which
  * would open this one and displace its first frames.
  */
-export async function discardBuffered(handle: number): Promise<void> {
+export async function discardBuffered(handle: number, mac: string | null): Promise<void> {
   // Read in the instant it arms, the stream can stay silent for the whole capture.
   await sleep(60);
-  await readEmpty(handle, { quietReads: 3, pauseMs: 10, limitMs: 800 });
+  await readEmpty(handle, mac, { quietReads: 3, pauseMs: 10, limitMs: 800 });
 }
 
-/** One empty read is only a gap between two buffers; several in a row mean that nothing is left. */
+/**
+ * One empty read is only a gap between two buffers; several in a row mean that nothing is left.
+ * What a preemptible capture still finds once another program has taken the unit is that program's.
+ */
 async function readEmpty(
   handle: number,
+  mac: string | null,
   until: { quietReads: number; pauseMs: number; limitMs: number },
 ): Promise<void> {
   const deadline = performance.now() + until.limitMs;
   let quiet = 0;
-  while (quiet < until.quietReads && performance.now() < deadline) {
+  while (quiet < until.quietReads && performance.now() < deadline && !lock.heldElsewhere(mac)) {
     if (capture.memGet(handle)?.length) {
       quiet = 0;
     } else {
@@ -99,6 +104,15 @@ async function readEmpty(
 const ordered = inOrder<CaptureUnit>();
 
 const ELSEWHERE = "another program is capturing from this Kelvane (Wireshark, or a second Manager)";
+
+/**
+ * Takes the lock of the unit's stream, or answers who has it. Another program's self test leaves it
+ * free between its rounds, and counts on it for the next one.
+ */
+export function takeStream(mac: string | null): string | null {
+  if (testlock.heldElsewhere(mac)) return testlock.RUNS_ALREADY;
+  return lock.take(mac) ? null : ELSEWHERE;
+}
 
 /**
  * Answers true once the stream is armed and empty, so that the first bytes read belong to this
@@ -120,10 +134,8 @@ export function memStart(
       return armed;
     }
     unit.memPreemptible = false;
-    if (!lock.take(mac)) {
-      unit.memRefused = ELSEWHERE;
-      return false;
-    }
+    unit.memRefused = takeStream(mac);
+    if (unit.memRefused) return false;
     let armed = false;
     try {
       armed = await memStartOwned(unit);
@@ -153,7 +165,7 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
 }
 
 async function emptied(unit: CaptureUnit, handle: number): Promise<true> {
-  await discardBuffered(handle);
+  await discardBuffered(handle, unit.info.mac);
   heads.set(unit, NOTHING);
   return true;
 }
@@ -211,16 +223,15 @@ export function memStop(unit: CaptureUnit): Promise<boolean> {
   return ordered(unit, async () => {
     // The unit may be given another handle while this one is read empty.
     const { info, ddHandle: handle } = unit;
-    const takenOver = preempted(unit);
+    const givesWay = unit.memPreemptible === true;
     unit.memPreemptible = false;
-    if (takenOver) return true;
-    if (lock.heldElsewhere(info.mac)) return false;
+    if (lock.heldElsewhere(info.mac)) return givesWay;
     try {
       if (!hasHandle(handle)) return false;
       // The unit hands over a partly filled buffer 100 ms after the traffic has gone quiet. Stopped
       // before that, it would keep the last frame and open the next capture with it.
-      await readEmpty(handle, { quietReads: 8, pauseMs: 20, limitMs: 400 });
-      return capture.memStop(handle);
+      await readEmpty(handle, info.mac, { quietReads: 8, pauseMs: 20, limitMs: 400 });
+      return lock.heldElsewhere(info.mac) ? givesWay : capture.memStop(handle);
     } finally {
       lock.release(info.mac);
     }

@@ -9,4 +9,7 @@ const lock = unitLock("selftest");
 
 export const { take, release, heldElsewhere } = lock;
 
+/** What anybody is told who wants such a unit. */
+export const RUNS_ALREADY = "a self test is already running on this unit";
+
 export const isTested = (mac: string | null): boolean => lock.ours(mac) || heldElsewhere(mac);

@@ -18,8 +18,6 @@ interface Run {
   readonly ended: Promise<void>;
 }
 
-export const RUNS_ALREADY = "a self test is already running on this unit";
-
 /** By the unit's id. */
 const runs = new Map<number, Run>();
 
@@ -34,7 +32,7 @@ export async function start(
   options: SelfTestOptions = {},
 ): Promise<{ ok: true } | { error: string }> {
   const { id } = entry.device;
-  if (runs.has(id)) return { error: RUNS_ALREADY };
+  if (runs.has(id)) return { error: testlock.RUNS_ALREADY };
   const test = new SelfTest(entry, capOp, emit, options);
   const ended = begin(test).finally(() => runs.delete(id));
   runs.set(id, { test, ended });
@@ -44,7 +42,7 @@ export async function start(
 
 async function begin(test: SelfTest): Promise<void> {
   const { mac } = test.entry.info;
-  if (!testlock.take(mac)) throw new Error(RUNS_ALREADY);
+  if (!testlock.take(mac)) throw new Error(testlock.RUNS_ALREADY);
   try {
     if (benchlock.heldElsewhere(mac)) throw new Error(benchlock.GENERATOR_TAKEN);
     const refusal = await captureRefusal(test.entry);

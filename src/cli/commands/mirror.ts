@@ -1,6 +1,7 @@
+import * as capturelock from "../../core/capturelock.ts";
+import { takeStream } from "../../core/memcapture.ts";
 import { SHORTEST_BLOCK } from "../../core/shared/pcapng.ts";
 import { RESULT } from "../../core/shared/results.ts";
-import { unitLock } from "../../core/unitlock.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed, refuse, undone } from "../answers.ts";
 import { countOf, type Options } from "../args.ts";
@@ -34,17 +35,16 @@ function start(unit: UnitDescription): Answer | null {
   return started ? null : failed(unit, "a memory capture holds the stream");
 }
 
-/** A unit has one mirror: two programs that read it would take each other's frames. */
-const reader = unitLock("mirror");
-
 async function record(unit: UnitDescription, opts: Options): Promise<Answer> {
   const path = outputOf(opts, "<out.pcapng>");
   const seconds = countOf(opts, "seconds", DEFAULT_SECONDS);
-  if (!reader.take(unit.mac)) return failed(unit, "another program is reading the mirror");
+  // The mirror and a memory capture are read in one place: two readers take each other's frames.
+  const owner = takeStream(unit.mac);
+  if (owner) return failed(unit, owner);
   try {
     return await copyMirror(unit, path, seconds);
   } finally {
-    reader.release(unit.mac);
+    capturelock.release(unit.mac);
   }
 }
 

@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { simSet, useScenario } from "../../../sim/control.ts";
 import { bitstream, softwareImage } from "../../../sim/images.ts";
 import { privateFolder } from "../../core/tempfiles.ts";
+import { unitLock } from "../../core/unitlock.ts";
 import * as fwseal from "../../main/fwseal.ts";
 import { answer, lines, run, TAP } from "../testing.ts";
 
@@ -58,6 +59,16 @@ test("an update that fails says why", async () => {
   await expect(run("update --sw a.img --hw b.img")).rejects.toThrow(/^give one of --firmware/);
   await expect(run("update --sw")).rejects.toThrow(/^give one of --firmware/);
   await expect(run("update --sw none.img -d 99")).rejects.toThrow("cannot open none.img");
+});
+
+test("nothing that cannot be undone happens to a unit that another program tests", async () => {
+  const tested = unitLock("selftest");
+  tested.take("00:00:5e:00:53:10");
+  writeFileSync(file("plain.bit"), image);
+  for (const line of [`update --hw ${file("plain.bit")}`, "diag flash erase --hw --yes"]) {
+    await expect(run(`${line} -d 0`)).rejects.toThrow("a self test is already running");
+  }
+  tested.release("00:00:5e:00:53:10");
 });
 
 test("module checksums are corrected in the module and in a file", async () => {

@@ -105,13 +105,10 @@ async function change(run: Run, port: Port, config: EndpointConfig): Promise<voi
   port.enabled = (config.enabled ?? port.enabled) && port.ip !== null;
   // Under another address it is a new endpoint: the tunnels' marks hold the old one.
   if (port.enabled && String(port.ip) !== before) switchOn(run, port);
-  if (answersArp(unit)) {
-    await memcapture.ddHandleOf(unit);
-    pushEndpoint(run, port);
-  } else {
-    port.device = null;
-  }
-  hwApply(run, port);
+  if (answersArp(unit)) await memcapture.ddHandleOf(unit);
+  // A self test would count what the endpoint announces: its end is waited for.
+  if (port.enabled && isTested(unit.info.mac)) port.behind = true;
+  else bringInLine(run, port);
   if (!run.ports.some(({ enabled }) => enabled)) await disarm(run);
 }
 
@@ -206,6 +203,12 @@ async function letGo(run: Run): Promise<void> {
   await unwatch(run);
 }
 
+function bringInLine(run: Run, port: Port): void {
+  if (answersArp(run.unit)) pushEndpoint(run, port);
+  else port.device = null;
+  hwApply(run, port);
+}
+
 const FOLLOW_MS = 1000;
 
 /**
@@ -217,9 +220,8 @@ function follow(run: Run, port: Port): void {
   if (!port.enabled || !port.behind || now - port.followedAt < FOLLOW_MS) return;
   port.behind = false;
   port.followedAt = now;
-  if (port.device) pushEndpoint(run, port);
-  else run.announcedAt = Number.NEGATIVE_INFINITY;
-  hwApply(run, port);
+  bringInLine(run, port);
+  if (!port.device) run.announcedAt = Number.NEGATIVE_INFINITY;
 }
 
 /** Ends when the unit's stream is free. */

@@ -198,6 +198,18 @@ test("another user of the generator keeps it", async () => {
   expect((await sent(1))[0]?.readUInt16BE(14)).toBe(6);
 });
 
+test("a unit's own endpoint that is set during a self test begins to answer after it", async () => {
+  await open(450);
+  testlock.take(unit.info.mac);
+  const endpoint = () => capture.tunnelEndpointGet(unit.ddHandle ?? -1, 0);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await sleep(300);
+  expect(endpoint()?.enabled).toBe(false);
+  testlock.release(unit.info.mac);
+  await until(() => endpoint()?.enabled);
+  expect(told().device).toMatchObject({ ip: ENDPOINT_IP });
+});
+
 test("an endpoint that is set during a capture leaves it alone", async () => {
   await open(448);
   await tunnelend.pause(unit, "memory capture");

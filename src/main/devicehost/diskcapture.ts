@@ -6,6 +6,7 @@ import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import * as testlock from "../../core/testlock.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import { captureMetadata } from "./capturetexts.ts";
@@ -32,6 +33,7 @@ export function stopCapture(entry: UnitEntry): Promise<boolean> {
 type Started = { ok: true } | { error: string };
 
 async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
+  if (testlock.heldElsewhere(entry.info.mac)) return { error: testlock.RUNS_ALREADY };
   const handle = await workingHandle(entry);
   if (handle === null) return { error: "capture engine not available (KelvaneAPI.dll)" };
 

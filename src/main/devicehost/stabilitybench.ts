@@ -5,10 +5,9 @@ import { inOrder } from "../../core/inorder.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../core/shared/stability.ts";
-import { isTested } from "../../core/testlock.ts";
+import { isTested, RUNS_ALREADY } from "../../core/testlock.ts";
 import { TsMonitor } from "../../core/tsmonitor.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
-import { RUNS_ALREADY } from "../selftest.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { safe } from "./host.ts";
 

@@ -13,6 +13,7 @@ import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
+import { settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 
 /** A setting that is in the way. */
@@ -169,7 +170,7 @@ function trafficProfile({ dev, entry }: SelfTest): Obstacle | null {
 const PORTS = [0, 1] as const;
 
 /** The unit announces their addresses by itself, in the middle of a round. */
-function tunnelEndpoints(_: SelfTest, handle: number): Obstacle | null {
+function tunnelEndpoints(test: SelfTest, handle: number): Obstacle | null {
   const found = PORTS.flatMap((port) => {
     const endpoint = capture.tunnelEndpointGet(handle, port);
     return endpoint?.enabled ? [{ ...endpoint, port }] : [];
@@ -182,7 +183,12 @@ function tunnelEndpoints(_: SelfTest, handle: number): Obstacle | null {
   return {
     what: "tunnel endpoints",
     lines: found.map(({ port, ip }) => `port ${"AB"[port]} was answering for ${ip}`),
-    clear: () => setAll(false),
+    async clear() {
+      if (!setAll(false)) return false;
+      // One just announced would be counted among the first round's frames.
+      await settledCounters(test);
+      return true;
+    },
     restore: () => setAll(true),
   };
 }
