@@ -327,6 +327,18 @@ it("takes the open menus away with the unit they belong to", async () => {
   expect(await w.page.$$(".ctxmenu, .reports-menu:not([hidden])")).toEqual([]);
 });
 
+it("withdraws a question about a unit that has gone: another may have its id", async () => {
+  await open();
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.click(tabOf(0));
+  await openPage("Device");
+  await w.page.click("button.danger");
+  await w.page.waitForSelector("dialog[open]");
+  await w.push("onDevices", listing(unit(0, { mac: unit(1).mac })));
+  await w.page.waitForFunction(() => !document.querySelector("dialog"));
+  expect(w.calls.filter(({ method }) => /erase|restart/.test(method))).toEqual([]);
+});
+
 it("leaves in sight why Wireshark was not opened", async () => {
   const absent = { state: "absent" } as const;
   await open({

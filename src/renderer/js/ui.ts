@@ -90,6 +90,7 @@ export {
   dialogButtons,
   notice,
   openDialog,
+  withdrawQuestions,
 } from "./ui/dialog.ts";
 export { type Child, el } from "./ui/element.ts";
 export { type FactLine, factTable } from "./ui/facttable.ts";

@@ -1,6 +1,6 @@
 /** Under the tab bar: the view on screen, and in a unit's view the page. */
 
-import { closeContextMenu, el } from "../ui.ts";
+import { closeContextMenu, el, withdrawQuestions } from "../ui.ts";
 import { header, renderHeader } from "./header.ts";
 import { home, renderHome } from "./home.ts";
 import { rail, renderRail } from "./rail.ts";
@@ -24,7 +24,8 @@ const scrolled = new WeakMap<Element, ScrollToOptions>();
 /** Puts the content in place of what stood there, and only if it is another one. */
 function show(where: HTMLElement, content: HTMLElement | null): void {
   if (where.firstElementChild === content) return;
-  closeContextMenu(); // it belongs to what goes
+  closeContextMenu(); // both belong to what goes
+  withdrawQuestions();
   for (const list of where.querySelectorAll(".scroll")) {
     const { scrollLeft: left, scrollTop: top } = list;
     if (left + top > 0) scrolled.set(list, { left, top });

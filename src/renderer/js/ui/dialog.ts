@@ -10,6 +10,8 @@ interface Rules<Answer> {
   /** Enter on anything but a button. */
   readonly entered?: Answer;
   readonly title?: string;
+  /** It is about what the pages show, and goes with it. */
+  readonly ofPage?: boolean;
 }
 
 /** While nothing has the focus, keys are still the topmost dialog's and not the page's. */
@@ -26,7 +28,7 @@ addEventListener(
 );
 
 function present<Answer>(
-  { dismissed, isQuestion = false, entered, title }: Rules<Answer>,
+  { dismissed, isQuestion = false, entered, title, ofPage = false }: Rules<Answer>,
   draw: (answer: (value: Answer) => void) => HTMLElement,
 ): Promise<Answer> {
   return new Promise((resolve) => {
@@ -43,7 +45,7 @@ function present<Answer>(
     const backdrop = el(
       "dialog",
       {
-        class: "dialog-backdrop",
+        class: ofPage ? "dialog-backdrop of-page" : "dialog-backdrop",
         role: isQuestion ? "alertdialog" : null,
         "aria-label": (heading || box).textContent,
         onpointerdown: ({ target }) => {
@@ -75,6 +77,11 @@ function present<Answer>(
     document.body.append(backdrop);
     backdrop.showModal();
   });
+}
+
+/** The page that asked has gone: its unit may have, and another may have its id. */
+export function withdrawQuestions(): void {
+  for (const open of document.querySelectorAll<HTMLDialogElement>("dialog.of-page")) open.close();
 }
 
 const STOPS = ":is(button, input, select, textarea):enabled, a[href], [tabindex]";
@@ -175,6 +182,7 @@ export function confirmDialog(question: {
     first: 1,
     dismissed: false,
     entered: true,
+    ofPage: true,
   });
 }
 
