@@ -35,22 +35,8 @@ export function binText(bin: number, scale: WindowScale): string {
   return text.endsWith("m") ? `${text.slice(0, -1)} ms` : `${text} µs`;
 }
 
-const LEAST = [
-  [0, "Off", "Off"],
-  [13, "≥13 µs", "≥105 µs"],
-  [26, "≥26 µs", "≥210 µs"],
-  [52, "≥52 µs", "≥420 µs"],
-  [105, "≥105 µs", "≥839 µs"],
-  [210, "≥210 µs", "≥1.7 ms"],
-  [420, "≥420 µs", "≥3.4 ms"],
-  [839, "≥839 µs", "≥6.7 ms"],
-  [1678, "≥1.7 ms", "≥13.4 ms"],
-  [3355, "≥3.4 ms", "≥26.8 ms"],
-  [6711, "≥6.7 ms", "≥53.7 ms"],
-  [13422, "≥13.4 ms", "≥107 ms"],
-] as const;
+/** The least burst shown, in µs at 10 Gb/s: every burst, or from the end of each bin on. */
+export const SHORTEST = [0, 13, 26, 52, 105, 210, 420, 839, 1678, 3355, 6711, 13422] as const;
 
-/** The least burst shown: microseconds at 10 Gb/s, and its label at 10 and at 1 Gb/s. */
-export const SHORTEST = LEAST.map(
-  ([us, label, slowLabel]) => [us, withDecimalMark(label), withDecimalMark(slowLabel)] as const,
-);
+export const shortestText = (place: number, scale: WindowScale): string =>
+  place === 0 ? "Off" : binText(place - 1, scale).replace("<", "≥");

@@ -17,7 +17,7 @@ import {
   treeTable,
 } from "../../ui.ts";
 import { COLUMNS } from "./columns.ts";
-import { SHORTEST } from "./detector.ts";
+import { SHORTEST, shortestText } from "./detector.ts";
 import { parseFilter } from "./filter.ts";
 import { openInWireshark, selectedSpan } from "./handoff.ts";
 import { eventMarks } from "./marks.ts";
@@ -55,7 +55,7 @@ export function createSenders(context: PageContext, ports: Ports) {
     oninput: refreshSenders,
   });
   const shortest = select(
-    SHORTEST.map(([value, label]) => [value, label]),
+    SHORTEST.map((value, place) => [value, shortestText(place, 1)]),
     minFlat,
     (value) => {
       minFlat = Number(value);
@@ -180,10 +180,9 @@ export function createSenders(context: PageContext, ports: Ports) {
       eventMarks(markTimes[port].concat(hoverTimes[port]), at),
 
     relabel(): void {
-      const slow = ports.every(({ winScale }) => winScale === 8);
-      for (const [place, [value, label, slowLabel]] of SHORTEST.entries()) {
-        const option = shortest.options[place];
-        if (option && value > 0) setText(option, slow ? slowLabel : label);
+      const scale = ports.every(({ winScale }) => winScale === 8) ? 8 : 1;
+      for (const [place, option] of [...shortest.options].entries()) {
+        if (place > 0) setText(option, shortestText(place, scale));
       }
     },
 
