@@ -281,6 +281,11 @@ it("runs a menu by pointer, keyboard and search", async () => {
   expect([await levels(), await said(on)]).toEqual([0, ["vlan 7"]]);
 
   await rightClick();
+  await on.keyboard.press("Tab"); // from the box to the items
+  await on.keyboard.press("Enter");
+  expect([await levels(), await said(on)]).toEqual([0, ["copy 0"]]);
+
+  await rightClick();
   await on.hover(".menu-item.disabled");
   expect(await levels()).toBe(1);
   await on.hover(".menu-item:last-child");

@@ -94,7 +94,8 @@ function place(level: HTMLElement, x: number, y: number, ifTooWide: number): voi
 }
 
 function openLevel(opened: OpenMenu, items: readonly MenuItem[], from: HTMLElement | null): Level {
-  const level: Level = { el: el("div", { class: "ctxmenu", role: "menu" }), from, active: null };
+  const root = el("div", { class: "ctxmenu", role: "menu", tabindex: -1 });
+  const level: Level = { el: root, from, active: null };
   const list = el(
     "div",
     null,
@@ -247,7 +248,8 @@ function choose(line: HTMLElement): void {
 function onKey(event: KeyboardEvent): void {
   const level = menu?.levels.at(-1);
   if (!menu || !level) return;
-  if (event.key !== "Escape" && document.activeElement?.closest(".menu-input")) return;
+  const typing = document.activeElement?.closest(".menu-input");
+  if (event.key !== "Escape" && event.key !== "Tab" && typing) return;
   if (!answerKey(menu, level, event.key)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
@@ -261,6 +263,14 @@ function answerKey({ levels }: OpenMenu, level: Level, key: string): boolean {
       if (above) closeBelow(above, null);
       else closeContextMenu();
       return true;
+    case "Tab": {
+      // between the value box and the items, and never out of the menu
+      const box = level.el.querySelector<HTMLElement>(".menu-input :is(input, textarea)");
+      const toItems = box === document.activeElement;
+      if (box) activate(level, toItems ? (usable(level)[0] ?? null) : null);
+      (toItems ? level.el : box)?.focus();
+      return true;
+    }
     case "ArrowDown":
     case "ArrowUp": {
       const items = usable(level);
