@@ -1,5 +1,6 @@
 /** The Packet Generator page in the window: what it shows of a unit, and what starts it. */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, expect, it, vi } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import {
@@ -169,4 +170,34 @@ it("up and down lead from gap to gap, also to those that are not drawn", async (
   expect(await inSight(`${cell(32, 11)} input`)).toBe(true);
   const gaps = await w.page.$$eval("input.gap", (boxes) => boxes.map(({ value }) => value));
   expect(gaps).toContain("76.9984");
+});
+
+it("a column is dragged to its place, and the rows stay at theirs", async () => {
+  await openLong();
+  const { mouse } = w.page;
+  const top = (to?: number) =>
+    w.page.$eval(
+      ".frames",
+      (list, y) => {
+        if (y !== undefined) list.scrollTop = y;
+        return list.scrollTop;
+      },
+      to,
+    );
+  await top(900);
+  const middle = async (column: number) => {
+    const heading = await w.page.$(`.frames th:nth-child(${column})`);
+    const { x = 0, y = 0, width = 0 } = (await heading?.boundingBox()) ?? {};
+    return { x: x + width * 0.4, y: y + 9 };
+  };
+  const [from, to] = [await middle(9), await middle(5)]; // from Type to Src IP
+  await mouse.move(from.x, from.y);
+  await mouse.down();
+  for (const part of [0.1, 0.4, 0.7, 1, 1.01]) {
+    await mouse.move(from.x + (to.x - from.x) * part, from.y);
+    await sleep(100); // as long as it takes a browser to begin to scroll
+  }
+  await mouse.up();
+  await w.page.waitForSelector(".frames th:nth-child(5)::-p-text(Type)");
+  expect(await top()).toBe(900);
 });

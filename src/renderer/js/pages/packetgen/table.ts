@@ -9,7 +9,7 @@ import { moveRow } from "./rows.ts";
 import { takeClicks } from "./table/clicks.ts";
 import { type Column, columnsOf } from "./table/columns.ts";
 import { createCursor, type Grid } from "./table/cursor.ts";
-import { createHeading } from "./table/heading.ts";
+import { createHeading, holdRows } from "./table/heading.ts";
 import { takeKeys } from "./table/keys.ts";
 import { createLine, type Line, placeOf } from "./table/line.ts";
 import { tracksOf } from "./table/widths.ts";
@@ -98,6 +98,7 @@ export function createTable(page: PacketGen): HTMLElement {
     holder.ariaRowCount = String(frames.length + 1);
   });
   reorderRows(body, (from, before) => state.change(moveRow(state.now, from, before)), placeOf);
+  holdRows(headings, holder);
   takeClicks(page, grid, cursor);
   takeKeys(page, grid, cursor);
   return holder;

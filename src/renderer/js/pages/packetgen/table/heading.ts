@@ -36,6 +36,29 @@ function columnIn({ dataTransfer }: DragEvent): string | null {
 const bringsOne = ({ dataTransfer }: DragEvent) =>
   !!dataTransfer?.types.some((type) => type === COLUMN || type === FIELD_DRAG);
 
+/**
+ * Keeps the rows where they are while a column is over the headings: at the edge of what scrolls, the
+ * browser takes a drag for the wish to scroll.
+ */
+export function holdRows(headings: HTMLElement, scroller: HTMLElement): void {
+  let top = 0;
+  /** How many of the headings and their parts the drag has come to, less those that it left. */
+  let over = 0;
+  headings.addEventListener("dragenter", () => {
+    if (over === 0) top = scroller.scrollTop;
+    over += 1;
+  });
+  headings.addEventListener("dragleave", () => {
+    over -= 1;
+  });
+  for (const type of ["dragover", "drop"] as const) {
+    headings.addEventListener(type, (event) => {
+      if (bringsOne(event)) scroller.scrollTop = top;
+      if (type === "drop") over = 0;
+    });
+  }
+}
+
 export function createHeading(
   { state }: Pick<PacketGen, "state">,
   column: Column,
