@@ -102,6 +102,10 @@ notes from the run
     { kind: "facts", title: "Self test" },
     { kind: "table", rows: [["Link at 1 Gb/s", "FAIL", "1.2 s", FAILED_LINK.result], {}] },
   ]);
+
+  w.answers.selfTestExport = () => Promise.reject(new Error("ENOSPC: no space left on device"));
+  await w.page.evaluate("document.querySelectorAll('.actions button')[2].click()");
+  await w.page.waitForSelector(".bad::-p-text(no space left)");
 });
 
 it("runs one test again and keeps what the others found", async () => {

@@ -1,6 +1,7 @@
 /** The card that starts a self test and follows it, test by test. */
 
 import type { BridgePushes } from "../../../core/shared/bridge.ts";
+import { messageOf } from "../../../core/shared/failure.ts";
 import type { RunEnd } from "../../../core/shared/selftest.ts";
 import { t } from "../i18n.ts";
 import { listed } from "../phrases.ts";
@@ -62,7 +63,10 @@ export function createSelfTest(context: PageContext): SelfTestPanel {
     type: "button",
     text: "Export report",
     disabled: true,
-    onclick: () => kelvane.selfTestExport(reportText(), fileName(context.device()?.mac)),
+    onclick: () =>
+      kelvane
+        .selfTestExport(reportText(), fileName(context.device()?.mac))
+        .catch((failure: unknown) => tell(messageOf(failure))),
   });
   const length = select(LENGTHS, USUAL_LENGTH, (minutes) => {
     options.longRunMinutes = Number(minutes);

@@ -1,5 +1,6 @@
 /** The card that answers who sent the bursts, and leads from there to their packets. */
 
+import { messageOf } from "../../../../core/shared/failure.ts";
 import type { SenderEntry } from "../../../../core/shared/microburst.ts";
 import type { PerPort } from "../../../../core/shared/reading.ts";
 import type { ChartMark } from "../../chart/historychart.ts";
@@ -162,7 +163,7 @@ export function createSenders(context: PageContext, ports: Ports) {
     const selected = selectedSpan(pickedOf(rows, table.selection));
     if (!selected) return say("Select events or senders first");
     say("Opening…");
-    say(await openInWireshark(context.device(), selected));
+    say(await openInWireshark(context.device(), selected).catch(messageOf));
   }
 
   return {
