@@ -298,6 +298,8 @@ it("runs a menu by pointer, keyboard and search", async () => {
   await on.click(".menu-item");
   expect(await said(on)).toEqual(["copy 0"]);
 
+  await on.evaluate(`search(); dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }))`);
+  expect(await levels()).toBe(0); // also for a key that comes at once
   await on.evaluate("search()");
   await sleep(30);
   await on.keyboard.type("add frame");

@@ -56,6 +56,8 @@ export function contextMenu(items: readonly MenuItem[], x: number, y: number): H
   const box = root.el.querySelector<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
   box?.focus();
   box?.select();
+  // the next key is the menu's, however soon it comes
+  addEventListener("keydown", onKey, { capture: true, signal: opened.listeners.signal });
   // a turn later, so that the press that opened the menu cannot close it
   setTimeout(() => {
     if (menu === opened) listen(opened);
@@ -82,7 +84,6 @@ function listen({ levels, listeners: { signal } }: OpenMenu): void {
   addEventListener("scroll", ({ target }) => inside(target) || closeContextMenu(), options);
   addEventListener("blur", ({ target }) => target === window && closeContextMenu(), options);
   addEventListener("resize", closeContextMenu, options);
-  addEventListener("keydown", onKey, options);
 }
 
 function place(level: HTMLElement, x: number, y: number, ifTooWide: number): void {
