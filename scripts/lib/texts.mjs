@@ -63,7 +63,7 @@ const readsAsWording = (text) =>
   (/\p{L}.*\s.*\p{L}/su.test(text) || /^\p{Lu}\p{L}+/u.test(text)) && !IDENTIFIER.test(text);
 
 /** What other processes tell the window, and where they name what it lists. */
-const TOLD = new Set(["error", "event", "why", "name", "failure"]);
+const TOLD = new Set(["error", "event", "why", "name", "failure", "label"]);
 /** Why something cannot be done, where a function answers it or a constant holds it. */
 const REFUSAL = /^[a-z]+ \w+ [\w-]/;
 const LISTED = /^main.(frames.linksets|protoframes.sets|selftest.plan)/;

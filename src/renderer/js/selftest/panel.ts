@@ -190,7 +190,7 @@ function summaryOf(end: RunEnd): HTMLElement[] {
   );
   const parts = [counts, secondsText(end.ms)].filter(Boolean).join(" — ");
   const told = [parts + (end.cancelled ? t(" — stopped early") : "")];
-  if (end.restoredTo) told.push(t("unit left at {speed}", { speed: end.restoredTo }));
+  if (end.restoredTo) told.push(t("unit left at {speed}", { speed: t(end.restoredTo) }));
   return [chip(verdict, KINDS[verdict]), ...told.map((text) => el("div", null, text))];
 }
 
