@@ -12,9 +12,15 @@ interface Part {
 }
 
 const PURE = "src/core/shared";
-const BASICS = ["approot", "inorder", "native", "sharedfolder", "tempfiles", "unitlock"].map(
-  (name) => `src/core/${name}`,
-);
+const BASICS = [
+  "approot",
+  "inorder",
+  "native",
+  "sharedfolder",
+  "tempfiles",
+  "testlock",
+  "unitlock",
+].map((name) => `src/core/${name}`);
 const DEVICE_ACCESS = ["src/main/capture", "src/main/device"];
 const BETWEEN_PROCESSES = ["src/main/devicehost/messages", "src/main/wire"];
 

@@ -2,6 +2,7 @@
 
 import { BEING_WRITTEN } from "../core/flashwrite.ts";
 import { RESULT } from "../core/shared/results.ts";
+import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";
 import { die } from "./args.ts";
 import type { Answer } from "./command.ts";
@@ -30,9 +31,11 @@ export function report(unit: UnitDescription, lines: readonly string[], facts: o
 const GONE = "the device went away";
 
 /** What explains any failure of a unit; undefined when it is there to be asked. */
-export function obstacleOf({ handle }: UnitDescription): string | undefined {
+export function obstacleOf({ handle, mac }: UnitDescription): string | undefined {
+  const isHeldBack = capture.lastCode() === RESULT.AGAIN;
   if (!capture.deviceIds().includes(handle)) return GONE;
-  return capture.flashWriter(handle) ? BEING_WRITTEN : undefined;
+  if (capture.flashWriter(handle)) return BEING_WRITTEN;
+  return isHeldBack && testlock.heldElsewhere(mac) ? testlock.RUNS_ALREADY : undefined;
 }
 
 /** The unit has no such thing. */

@@ -2,6 +2,7 @@
 
 import * as benchlock from "../../core/benchlock.ts";
 import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
+import * as testlock from "../../core/testlock.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed } from "../answers.ts";
 import { die } from "../args.ts";
@@ -39,8 +40,9 @@ async function pktgen(call: Call): Promise<Answer> {
   const work = await verb({ ...call, words });
   const unit = await pick(call.opts);
   const { device, info } = await hold(unit);
-  if (!onlyAsks(call) && benchlock.heldElsewhere(unit.mac)) {
-    return failed(unit, benchlock.GENERATOR_TAKEN);
+  if (!onlyAsks(call)) {
+    if (benchlock.heldElsewhere(unit.mac)) return failed(unit, benchlock.GENERATOR_TAKEN);
+    if (testlock.heldElsewhere(unit.mac)) return failed(unit, testlock.RUNS_ALREADY);
   }
   // An engine that runs can be stopped in any mode.
   return (word !== "stop" && wrongMode(unit, info.fpga ?? 0)) || work({ unit, device });

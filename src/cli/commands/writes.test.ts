@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { simSet, useScenario } from "../../../sim/control.ts";
 import { bitstream, softwareImage } from "../../../sim/images.ts";
+import { messageOf } from "../../core/shared/failure.ts";
 import { privateFolder } from "../../core/tempfiles.ts";
 import { unitLock } from "../../core/unitlock.ts";
 import * as fwseal from "../../main/fwseal.ts";
@@ -61,13 +62,18 @@ test("an update that fails says why", async () => {
   await expect(run("update --sw none.img -d 99")).rejects.toThrow("cannot open none.img");
 });
 
-test("nothing that cannot be undone happens to a unit that another program tests", async () => {
+test("a unit that another program tests is not changed", async () => {
   const tested = unitLock("selftest");
   tested.take("00:00:5e:00:53:10");
   writeFileSync(file("plain.bit"), image);
   for (const line of [`update --hw ${file("plain.bit")}`, "diag flash erase --hw --yes"]) {
     await expect(run(`${line} -d 0`)).rejects.toThrow("a self test is already running");
   }
+  for (const line of ["features set --slicing=64", "restart", "pktgen start"]) {
+    const told = await run(`${line} -d 0`).then(({ output }) => output, messageOf);
+    expect(told).toContain("a self test is already running");
+  }
+  expect((await run("features show -d 0")).output).toMatch(/slicing : Disabled/);
   tested.release("00:00:5e:00:53:10");
 });
 

@@ -1,11 +1,14 @@
 /**
  * While a unit's flash is written, any other call can leave the unit without firmware. So none gets
- * through here but the question how far the write is, whichever program writes.
+ * through here but the question how far the write is, whichever program writes. While another
+ * program tests the unit, none that changes it does: the test would take that for a fault.
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { RESULT } from "../../core/shared/results.ts";
+import * as testlock from "../../core/testlock.ts";
 import { takeInTurn, unitLock } from "../../core/unitlock.ts";
+import { CHANGES } from "./calllog.ts";
 import { macText } from "./convert.ts";
 import { type Functions, type Native, noted, OPTIONAL, REQUIRED } from "./functions.ts";
 
@@ -91,6 +94,20 @@ const PASSING: ReadonlySet<string> = new Set<keyof Functions>([
   "flashErase",
 ]);
 
+/** These are logged as changes, but only read, or end what their own program began. */
+const HARMLESS: ReadonlySet<string> = new Set<keyof Functions>([
+  "pgLayout",
+  "pgPpsGet",
+  "pgProfileGet",
+  "pgRouteGet",
+  "pgStatus",
+  "ddStop",
+  "mcStop",
+  "mirrorStop",
+]);
+
+const changes = (key: string) => !HARMLESS.has(key) && (CHANGES as ReadonlySet<string>).has(key);
+
 /** Puts the guarded form of every function that reaches a unit in its place. */
 export function guardFlash(functions: Functions): void {
   library = { ...functions };
@@ -99,12 +116,14 @@ export function guardFlash(functions: Functions): void {
     const call = entries[key];
     if (call === undefined || first !== "uintptr_t" || PASSING.has(key)) continue;
     // The one that answers no code answers a mask.
-    entries[key] = guarded(call, head.includes(" ") ? 0 : RESULT.AGAIN);
+    const refusal = head.includes(" ") ? 0 : RESULT.AGAIN;
+    entries[key] = guarded(call, refusal, changes(key));
   }
 }
 
-function guarded(call: Native<unknown[]>, refusal: number): Native<unknown[]> {
-  const isOpen = ([id]: unknown[]) => flashWriter(id as number) === null;
+function guarded(call: Native<unknown[]>, refusal: number, changes: boolean): Native<unknown[]> {
+  const isOpen = ([id]: unknown[]) =>
+    flashWriter(id as number) === null && !(changes && testlock.heldElsewhere(macOf(id as number)));
   const synchronous = (...args: unknown[]) => (isOpen(args) ? call(...args) : noted(refusal));
   const async: Native<unknown[]>["async"] = (...args) => {
     if (isOpen(args)) call.async(...args);
