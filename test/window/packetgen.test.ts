@@ -139,7 +139,13 @@ it("the row that was gone to stays in sight when PACKET VIEW takes half of the r
   await press(w.page, "End");
   await drawn(w.page);
   expect(await inSight(cell(100, 5))).toBe(true);
+  await w.page.focus(".splitter"); // also by hand, up to where the page would scroll
+  await press(w.page, ...Array(5).fill("Shift+ArrowUp"));
+  expect(await inSight(cell(100, 5))).toBe(true);
+  const over = ({ scrollHeight, clientHeight }: Element) => scrollHeight - clientHeight;
+  expect(await w.page.$eval(".page-area", over)).toBe(0);
 
+  await w.page.focus(".frames");
   await press(w.page, "Home", " ");
   await drawn(w.page);
   // the second click lands where the row was, and PACKET VIEW is now

@@ -40,6 +40,8 @@ function storedShare(key: string | undefined): number | null {
   return share > 0 && share < 1 ? share : null;
 }
 
+const px = (length: string) => Number.parseFloat(length) || 0;
+
 const shown = (element: Element): element is HTMLElement =>
   element instanceof HTMLElement && element.offsetParent !== null;
 
@@ -48,7 +50,6 @@ function sharedHeight(ours: readonly Element[]): number {
   const column = ours[0]?.parentElement;
   if (!column) return 0;
   const { paddingTop, paddingBottom, rowGap } = getComputedStyle(column);
-  const px = (length: string) => Number.parseFloat(length) || 0;
   const children = [...column.children].filter(shown);
   let height = column.clientHeight - px(paddingTop) - px(paddingBottom);
   height -= px(rowGap) * (children.length - 1) + HANDLE;
@@ -66,6 +67,7 @@ export function createSplitter(options: SplitterOptions): Splitter {
   /** The split by hand: the lower card's share, or in an automatic split its least height. */
   let share = storedShare(key) ?? dflt;
   let floor = minAfter;
+  let resetAt = resetOn?.();
 
   const handle = el("div", {
     class: "splitter",
@@ -78,12 +80,22 @@ export function createSplitter(options: SplitterOptions): Splitter {
   const ours: Element[] = [handle, before, after];
   const isOff = () => before.isFolded() || after.isFolded();
 
+  /** The most that the lower card may get, by hand only what the upper card's style leaves. */
+  function mostOf(total: number): number {
+    const kept = Math.max(min, px(getComputedStyle(before).minHeight));
+    return Math.max(total - kept, Math.min(minAfter, total - min));
+  }
+
   function apply(): void {
     if (!handle.parentElement?.clientHeight) return; // on another page, where nothing has a size
+    const now = resetOn?.();
+    if (now !== resetAt) floor = minAfter;
+    resetAt = now;
     // all is measured before anything is changed: in between, it would lay out the page once more
     const want =
       contentHeight && !before.isFolded() ? Math.max(min, Math.ceil(contentHeight())) : null;
     const total = isOff() ? 0 : sharedHeight(ours);
+    const most = mostOf(total);
     handle.classList.toggle("off", isOff());
     handle.tabIndex = isOff() ? -1 : 0;
     for (const card of [before, after]) card.classList.toggle("split", !isOff());
@@ -97,8 +109,8 @@ export function createSplitter(options: SplitterOptions): Splitter {
     if (total === 0) return;
     const height =
       want === null
-        ? Math.max(min, Math.min(share * total, total - min))
-        : Math.max(Math.min(floor, total - min), total - want);
+        ? Math.max(min, Math.min(share * total, most))
+        : Math.max(Math.min(floor, most), total - want);
     after.style.flex = "none";
     after.style.height = `${Math.round(height)}px`;
   }
@@ -106,9 +118,9 @@ export function createSplitter(options: SplitterOptions): Splitter {
   function set(height: number): void {
     const total = sharedHeight(ours);
     if (total === 0) return;
-    const most = Math.min(height, total - min);
-    if (contentHeight) floor = Math.max(minAfter, most);
-    else share = Math.max(min, most) / total;
+    const wanted = Math.min(height, mostOf(total));
+    if (contentHeight) floor = Math.max(minAfter, wanted);
+    else share = Math.max(min, wanted) / total;
     apply();
     store();
   }
@@ -167,15 +179,7 @@ export function createSplitter(options: SplitterOptions): Splitter {
     apply();
   });
 
-  if (watch && contentHeight) {
-    let last = resetOn?.();
-    new ResizeObserver(() => {
-      const now = resetOn?.();
-      if (now !== last) floor = minAfter;
-      last = now;
-      apply();
-    }).observe(watch);
-  }
+  if (watch && contentHeight) new ResizeObserver(apply).observe(watch);
 
   return { el: handle, apply };
 }
