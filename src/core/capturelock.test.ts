@@ -1,8 +1,17 @@
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chownSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import * as lock from "./capturelock.ts";
 
@@ -79,6 +88,25 @@ test.runIf(process.platform === "linux").each([
   expect(other.take(MAC)).toBe(true);
   expect(lock.take(MAC)).toBe(false);
   other.release(MAC);
+});
+
+test.runIf(process.getuid?.() === 0)("root leaves nothing of its own in a user's home", () => {
+  chownSync(folder, 1000, 1000);
+  expect(lock.take(MAC)).toBe(true);
+  lock.release(MAC);
+  expect(readdirSync(folder)).toEqual([]);
+
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, "");
+  expect(lock.take(MAC)).toBe(true);
+  expect(free()).toBe(false);
+  lock.release(MAC);
+
+  // A pipe there would hold up whoever opens it.
+  rmSync(file);
+  spawnSync("mkfifo", [file]);
+  expect(lock.heldElsewhere(MAC)).toBe(false);
+  expect(lock.take(MAC)).toBe(true);
 });
 
 test("a capture goes ahead where there is no lock to go by", () => {

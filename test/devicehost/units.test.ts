@@ -1,7 +1,8 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { simFail, simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
+import { unitLock } from "../../src/core/unitlock.ts";
 import * as capture from "../../src/main/capture.ts";
-import { COPPER, host, listed, milestone, soon, start, TAP } from "./host.ts";
+import { COPPER, folder, host, listed, milestone, soon, start, TAP } from "./host.ts";
 
 /** A scan every two seconds, and what a busy machine adds. */
 const NEXT_SCAN_MS = 3500;
@@ -90,4 +91,15 @@ test("what a killed program left armed in a unit is cleared when the unit is fou
   expect(await peek(0x0188)).toEqual([0]);
   expect(await peek(0x0140)).toEqual([0]);
   expect(await peek(0x0184)).toEqual([0]);
+});
+
+test("what a living program has armed in a unit stays when another one finds the unit", async () => {
+  useScenario("left-armed");
+  const locks = [unitLock("capture"), unitLock("tunnel")];
+  vi.stubEnv("HOME", folder);
+  for (const lock of locks) lock.take(TAP);
+  start();
+  await soon(() => expect(host.lastReading(host.idOf(TAP))).toBeDefined());
+  for (const lock of locks) lock.release(TAP);
+  expect(host.output).not.toContain(`[device ${host.idOf(TAP)} was left`);
 });

@@ -4,9 +4,9 @@
  */
 
 import { createHash, randomUUID } from "node:crypto";
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { sharedFolder } from "../../core/sharedfolder.ts";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { makeSharedFolder, sharedFolder } from "../../core/sharedfolder.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
 import type { Device } from "./device.ts";
 
@@ -49,7 +49,7 @@ export function holdsFrames(device: Device, frames: readonly GeneratorDescriptor
 
 function keep(device: Device, table: LoadedTable): void {
   try {
-    mkdirSync(dirname(table.file), { recursive: true, mode: 0o700 });
+    makeSharedFolder();
     // A mark that is there by now is of a load at the same time: either may have been the last.
     writeFileSync(table.file, table.mark, { flag: "wx" });
     device.table = table;

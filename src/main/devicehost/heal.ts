@@ -5,14 +5,20 @@ import { FPGA_EQUALISERS } from "../../core/shared/bitstreams.ts";
 import { EQUALISERS_HELD, RECEIVERS, SILENCED } from "../../core/shared/scanregisters.ts";
 import { HOLD_TAKEOVER, LATCH_FPGA, REG_TSL_CTRL } from "../../core/tsmonitor.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
+import * as tunnelend from "../../core/tunnelend.ts";
 import * as device from "../device/index.ts";
 import type { UnitEntry } from "./entry.ts";
 
-/** For a unit just found: no work of this process can be under way in it. */
+/**
+ * For a unit just found: no work of this process can be under way in it, and what another program is
+ * at work with is no leftover.
+ */
 export function heal(entry: UnitEntry): void {
+  const { mac } = entry.info;
+  if (!tunnelend.watchedElsewhere(mac)) clearTunnelCut(entry);
+  if (memcapture.heldElsewhere(mac)) return;
   clearSilencedBranches(entry);
   releaseEqualisers(entry);
-  clearTunnelCut(entry);
   releaseRing(entry);
   releaseTakeover(entry);
 }
@@ -40,9 +46,8 @@ function releaseEqualisers({ device: unit, info }: UnitEntry): void {
 const FPGA_RING_HOLD = 421;
 
 function releaseRing(entry: UnitEntry): void {
-  const { id, mac, tenG, fpga } = entry.info;
-  // Another program may be flushing it just now.
-  if (!tenG || (fpga ?? 0) < FPGA_RING_HOLD || memcapture.heldElsewhere(mac)) return;
+  const { id, tenG, fpga } = entry.info;
+  if (!tenG || (fpga ?? 0) < FPGA_RING_HOLD) return;
   if (memcapture.ringRelease(entry)) {
     console.log(`[device ${id} was left with its capture ring held - released]`);
   }
@@ -61,7 +66,7 @@ function clearTunnelCut({ device: unit, info }: UnitEntry): void {
 
 /** A run of the stability bench can keep the timestamps from following a PPS. */
 function releaseTakeover({ device: unit, info }: UnitEntry): void {
-  if ((info.fpga ?? 0) < LATCH_FPGA || memcapture.heldElsewhere(info.mac)) return;
+  if ((info.fpga ?? 0) < LATCH_FPGA) return;
   const control = device.fpgaPeek(unit, REG_TSL_CTRL)?.[0] ?? 0;
   if (control & HOLD_TAKEOVER) {
     device.fpgaPoke(unit, REG_TSL_CTRL, [control & ~HOLD_TAKEOVER]);
