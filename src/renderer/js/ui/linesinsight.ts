@@ -24,14 +24,14 @@ export interface LinesInSight<Line> {
 }
 
 /**
- * `scroller` holds nothing above the lines but the headings, which stay in sight. So does the line
- * that `cursor` tells, when there comes to be less room; -1 for none.
+ * `scroller` holds nothing above the lines but the headings, which stay in sight. So does one of the
+ * lines that `kept` tells, the first that is, when there comes to be less room; -1 is none.
  */
 export function linesInSight<Line extends { readonly root: HTMLElement }>(
   scroller: HTMLElement,
   body: HTMLElement,
   makeLine: (place: number) => Line,
-  cursor: () => number,
+  kept: () => readonly number[],
 ): LinesInSight<Line> {
   const lines = new Map<number, Line>();
   let count = 0;
@@ -45,8 +45,9 @@ export function linesInSight<Line extends { readonly root: HTMLElement }>(
     const before = height;
     // without lines it may be lower: they come back to the room that they had
     height = Math.max(scroller.clientHeight, count > 0 ? 0 : height);
-    const [at, end] = [cursor(), (cursor() + 1) * LINE];
-    if (height < before && at >= 0 && top < end && end < top + before) reveal(at);
+    const wasInSight = (end: number) => top < end && end < top + before;
+    const at = kept().find((place) => place >= 0 && wasInSight((place + 1) * LINE));
+    if (height < before && at !== undefined) reveal(at);
     draw();
   }
 

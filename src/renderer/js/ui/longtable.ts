@@ -68,7 +68,7 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
       body,
     ),
   );
-  const sight = linesInSight(root, body, drawLine, () => cursor);
+  const sight = linesInSight(root, body, drawLine, () => [cursor]);
 
   function drawLine(place: number): { readonly root: HTMLElement } {
     const row = rows[place] as Row;

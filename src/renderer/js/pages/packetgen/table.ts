@@ -66,7 +66,8 @@ export function createTable(page: PacketGen): HTMLElement {
     return line;
   }
 
-  const sight = linesInSight(holder, body, drawLine, () => state.now.cursor);
+  const ends = () => [state.now.cursor, state.now.anchor];
+  const sight = linesInSight(holder, body, drawLine, ends);
   const grid: Grid = { holder, headings, body, sight, columns: () => columns };
   const cursor = createCursor(page, grid);
 
