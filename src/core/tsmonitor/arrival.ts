@@ -26,7 +26,7 @@ interface ClosedSecond {
   readonly hi: number;
   /** The sum of the squared residuals. */
   readonly ss: number;
-  /** The residuals in whole ns, each followed by how many frames had it. */
+  /** The residuals in whole ns at the finest, each followed by how many frames had it. */
   readonly vals: Int32Array;
 }
 
@@ -65,15 +65,18 @@ export class Arrival {
     const sums = sumsOf(open);
     const slope = tieSlope([...this.#sums(), sums]);
     const [mx, my] = [sums.sx / sums.c, sums.sy / sums.c];
-    const counts = new Map<number, number>();
+    const residuals = open.x.map((x, i) => (open.y[i] ?? 0) - my - slope * (x - mx));
     let [lo, hi, ss] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 0];
-    for (const [i, x] of open.x.entries()) {
-      const residual = (open.y[i] ?? 0) - my - slope * (x - mx);
+    for (const residual of residuals) {
       lo = Math.min(lo, residual);
       hi = Math.max(hi, residual);
       ss += residual * residual;
-      const whole = Math.round(residual);
-      counts.set(whole, (counts.get(whole) ?? 0) + 1);
+    }
+    const grain = grainOf(hi - lo);
+    const counts = new Map<number, number>();
+    for (const residual of residuals) {
+      const rounded = Math.round(residual / grain) * grain;
+      counts.set(rounded, (counts.get(rounded) ?? 0) + 1);
     }
     const vals = Int32Array.from([...counts].flat());
     this.#closed.push({ sec: open.sec, sums, lo, hi, ss, vals });
@@ -125,6 +128,13 @@ export class Arrival {
     };
   }
 }
+
+/**
+ * What residuals that spread so far are rounded to, in ns. Traffic at random times has as many of them
+ * as frames: an hour of those would take seconds to look through.
+ */
+const grainOf = (spread: number): number =>
+  10 ** Math.max(0, Math.floor(Math.log10(spread / 1000)));
 
 function sumsOf({ n0, u0, x, y }: OpenSecond): SecondSums {
   let [sx, sy, sxx, sxy] = [0, 0, 0, 0];

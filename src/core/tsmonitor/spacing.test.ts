@@ -79,3 +79,24 @@ it("keeps the last hour of seconds, and tells its spread", () => {
   expect(tie?.band).toHaveLength(3600);
   expect(tie?.overall).toMatchObject({ n: 36_000, min: 0, max: 0, seconds: 3600 });
 });
+
+it("tells the spread of frames that come at random times as exactly as that of regular ones", () => {
+  const { after, view } = receiver();
+  let seed = 1;
+  const random = () => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed / 2_147_483_647;
+  };
+  after(...Array.from({ length: 60_000 }, () => Math.round(PERIOD * (0.6 + 0.8 * random()))));
+  const { tie } = view(3600);
+  const { frames = 0, sd = 0, min = 0, max = 0, overall } = tie ?? {};
+  expect(sd).toBeGreaterThan(100_000);
+  expect(overall?.n).toBe(frames);
+  for (const [rounded, exact] of [
+    [overall?.sd, sd],
+    [overall?.min, min],
+    [overall?.max, max],
+  ] as const) {
+    expect(Math.abs((rounded ?? 0) / exact - 1)).toBeLessThan(0.002);
+  }
+});
