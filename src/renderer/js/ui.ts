@@ -44,7 +44,7 @@
  *
  * Beside the kit: `splitter.ts` shares a height between two cards, `edithistory.ts` undoes and redoes,
  * `chart/surface.ts` fits a drawing of any kind to its layout, `report.ts` makes report blocks,
- * `features.ts` writes a unit's features, `storage.ts` remembers.
+ * `features.ts` writes a unit's features, `phrases.ts` puts texts together, `storage.ts` remembers.
  *
  * Classes for any element: `ok`, `warn`, `bad` and `muted` on text, `mono` for bytes, `selectable`
  * for what may be copied, `actions` for a line of buttons, `spacer` between left and right,

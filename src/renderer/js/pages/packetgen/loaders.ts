@@ -2,6 +2,7 @@
 
 import type { FrameSet, ImportedFrames } from "../../../../core/shared/bridge.ts";
 import { t } from "../../i18n.ts";
+import { named } from "../../phrases.ts";
 import { notice, unitName } from "../../ui.ts";
 import { changesFromConfig, configOf } from "./configfile.ts";
 import { pickFrames } from "./framepicker.ts";
@@ -53,7 +54,7 @@ export function createLoaders({ context, state, load }: PacketGen): Loaders {
     if (unit && context.device() !== unit) {
       // nobody sees this page any more, even if the unit is back by now
       const why = t("the unit was unplugged meanwhile, and keeps its old list");
-      void notice("LOAD FRAMES", `${unitName(unit)}: ${why}`);
+      void notice("LOAD FRAMES", named(unitName(unit), why));
       return;
     }
     state.change({ ...NO_SELECTION, ...changes });

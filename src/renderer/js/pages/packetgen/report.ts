@@ -2,6 +2,7 @@
 
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
+import { listed } from "../../phrases.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import { profileOf, sharesAtBounds } from "./profile.ts";
 import { CAPTURE_DELTAS, type PacketGenState, type Route } from "./records.ts";
@@ -30,7 +31,7 @@ function sizesOf({ frames }: PacketGenState): string {
   const lengths = frames.map(({ data }) => data.length);
   const mean = lengths.reduce((sum, length) => sum + length, 0) / lengths.length;
   const average = t("{n} B on average", { n: Math.round(mean) });
-  return `${Math.min(...lengths)} - ${Math.max(...lengths)} B, ${average}`;
+  return listed(`${Math.min(...lengths)} - ${Math.max(...lengths)} B`, average);
 }
 
 function shapeOf(now: PacketGenState): FactsBlock {

@@ -4,6 +4,7 @@ import { wordSeconds } from "../../../../core/shared/pacing.ts";
 import { fmtBps, fmtPps } from "../../genplan/formats.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
+import { withAside } from "../../phrases.ts";
 import { el } from "../../ui.ts";
 import type { PacketGen } from "./parts.ts";
 import { type Prediction, predict, type Range } from "./prediction.ts";
@@ -29,7 +30,7 @@ function fmtGap(words: number): string {
       : us >= 1
         ? `${fixed(us, 2)} µs`
         : `${fixed(us * 1000)} ns`;
-  return `${words.toLocaleString()} ${t(words === 1 ? "word" : "words")} (${time})`;
+  return withAside(`${words.toLocaleString()} ${t(words === 1 ? "word" : "words")}`, time);
 }
 
 const fmtShare = (share: number) => `${fixed(share, share >= 10 || share === 0 ? 0 : 1)} %`;
@@ -55,7 +56,11 @@ function factsOf({ port, lineBps, share, fps, gap }: Prediction, now: PacketGenS
     { class: "on-wire-port" },
     el("b", null, `${t("Port")} ${port === 0 ? "A" : "B"}`),
     el("span", null, t(down ? "no link - counted at {speed}" : "at {speed}", { speed })),
-    el("span", { title: SECONDS_TIP }, `${bps} (${range(share, fmtShare)}) ${t("per second")}`),
+    el(
+      "span",
+      { title: SECONDS_TIP },
+      `${withAside(bps, range(share, fmtShare))} ${t("per second")}`,
+    ),
     el("span", null, range(fps, fmtPps)),
     gap && el("span", null, `${t("gap")} ${range(gap, fmtGap)}`),
   );

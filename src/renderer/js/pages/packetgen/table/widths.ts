@@ -4,6 +4,7 @@
  */
 
 import { t } from "../../../i18n.ts";
+import { withAside } from "../../../phrases.ts";
 import { FIXED_GAP, type PacketGenState } from "../records.ts";
 import type { Column } from "./columns.ts";
 
@@ -43,7 +44,7 @@ function lettersOf({ letters = 0, modified, text }: Column, { frames }: Shared):
 const LONGEST_HEADING = 22;
 
 export const headingOf = ({ label, unit, modified }: Column): string =>
-  `${t(label)}${unit ? ` (${unit})` : ""}${modified ? " ±" : ""}`;
+  (unit ? withAside(t(label), unit) : t(label)) + (modified ? " ±" : "");
 
 const pen = document.createElement("canvas").getContext("2d");
 let family: string | null = null;
