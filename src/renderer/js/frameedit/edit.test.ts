@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { ether, fromHex, ipv4, ipv6, join, tcp, udp, withSum } from "../dissect/testing/frames.ts";
+import { allSamples } from "../dissect/testing/samples.ts";
 import { fixChecksums } from "../dissect.ts";
 import {
   editable,
@@ -60,6 +61,21 @@ describe("editFrame", () => {
     expect(out).toEqual(fixChecksums(withBytes(frame, at, bytes)));
     expect(hexText(frame)).toBe(before);
     expect(editable(frame, column)).toBe(true);
+  });
+
+  it("leaves every checksum of every sample right", async () => {
+    const wrong = (await allSamples()).flatMap(({ name, frame }) =>
+      ["src", "dst", "sport", "dport", "ipid", "seq"].flatMap((column) => {
+        const text = /port|id|seq/.test(column)
+          ? "7"
+          : frame[12] === 0x86
+            ? "2001:db8::7"
+            : "9.8.7.6";
+        const out = editable(frame, column) ? typed(frame, column, text) : frame;
+        return Buffer.compare(fixChecksums(out), out) === 0 ? [] : [`${name}: ${column}`];
+      }),
+    );
+    expect(wrong).toEqual([]);
   });
 
   it("leaves a UDP datagram over IPv4 without its checksum", () => {

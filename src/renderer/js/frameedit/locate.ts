@@ -29,6 +29,7 @@ const IPV6_LEN = 40;
 const ICMP6 = 58;
 const UDP = 17;
 const TCP = 6;
+const VRRP = 112;
 
 interface IpHeader {
   readonly v6: boolean;
@@ -79,7 +80,13 @@ function transportFields(
   if (proto === UDP && room >= 8) {
     return { sport: l4, dport: l4 + 2, seq: 0, ck: l4 + 6 };
   }
-  return { sport: 0, dport: 0, seq: 0, ck: v6 && proto === ICMP6 && room >= 4 ? l4 + 2 : 0 };
+  const none = { sport: 0, dport: 0, seq: 0, ck: 0 };
+  if (v6) {
+    return proto === ICMP6 && room >= 4 ? { ...none, ck: l4 + 2 } : none;
+  }
+  // Its third version covers the addresses, too.
+  const covers = proto === VRRP && room >= 8 && (frame[l4] as number) >> 4 === 3;
+  return covers ? { ...none, ck: l4 + 6 } : none;
 }
 
 /** Where an IP frame has what the generator's table shows; an offset of 0 says that it has none. */
