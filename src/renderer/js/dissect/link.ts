@@ -50,8 +50,7 @@ const typeField = (type: number, at: number) =>
     ? lenOf(field("length", "Length", type, at, 2), "be16", at + 2, at + 2 + type, SHORT)
     : field("type", "Type", typeText(type), at, 2);
 
-/** What may stand between a link header and the type of what it carries. */
-export const TAG_KEYS: ReadonlySet<string> = new Set(["vlan", "rtag", "hsr"]);
+const TAG_KEYS = new Set(["vlan", "rtag", "hsr"]);
 
 /** Whether one more tag may stand behind those that the frame's header has had so far. */
 function takesTag({ layers }: DissectionContext): boolean {

@@ -4,7 +4,7 @@ import { baseKey } from "../dissect/names.ts";
 import { dissect, type Raw } from "../dissect.ts";
 import type { LayerEdit } from "../frameedit/splice.ts";
 import { refill } from "./payload.ts";
-import { slotOf } from "./slot.ts";
+import { beforeTrailer, slotOf } from "./slot.ts";
 
 export type Transport = "udp" | "tcp" | "icmp";
 export type Network = "ip" | "ipv6";
@@ -95,10 +95,10 @@ export function setNetwork(
   const layers = dissect(frame, { raw });
   const slot = slotOf(frame, layers, linkKey, raw);
   if (slot?.kind !== "eth") return { error: "none" };
-  const { from, to, at } = slot;
+  const { from, at } = slot;
   return refill(frame, layers, raw, {
     at: from,
-    ins: networkHeader(kind, to - from),
+    ins: networkHeader(kind, beforeTrailer(frame, slot) - from),
     inside: from - 1,
     point: (out) => put16(out, at, kind === "ip" ? 0x0800 : 0x86dd),
   });

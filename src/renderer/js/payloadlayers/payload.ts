@@ -1,10 +1,11 @@
 import { put16 } from "../../../core/shared/frame/bytes.ts";
 import { be16 } from "../dissect/bytes.ts";
 import { baseKey, FIRST_TYPE } from "../dissect/names.ts";
+import { endsInTrailer } from "../dissect/padding.ts";
 import { dissect, type FrameNode, type Raw } from "../dissect.ts";
 import { type LayerEdit, type Splice, splice } from "../frameedit/splice.ts";
 import { layerAt } from "../headers/layers.ts";
-import { type PayloadSlot, slotOf } from "./slot.ts";
+import { beforeTrailer, type PayloadSlot, slotOf } from "./slot.ts";
 
 /** What a layer names its payload by. */
 type PayloadName =
@@ -75,7 +76,10 @@ export function setPayload(
   const layers = dissect(frame, { raw });
   const slot = slotOf(frame, layers, key, raw);
   if (!slot) return { error: "none" };
-  const { kind, from, to, at } = slot;
+  const { kind, from, at } = slot;
+  // one that comes with a trailer of its own takes the old one's place, too
+  const isTrailed = payload && endsInTrailer(payload.bytes, 0, payload.bytes.length);
+  const to = isTrailed ? slot.to : beforeTrailer(frame, slot);
   const emptied = { at: from, del: to - from, inside: from - 1 };
   if (!payload) {
     // the length of IEEE 802.3, which did not count the padding that has gone, too

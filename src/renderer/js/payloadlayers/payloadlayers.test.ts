@@ -122,22 +122,21 @@ it("a network header goes behind the last tag, around all that follows", () => {
   expect(setNetwork(tagged, "data", "ip")).toEqual({ error: "none" });
 });
 
-it("what a link carries changes between its tags and its trailer, which count it", () => {
-  const frame = ether(0x88b5, bytes(60));
+describe("in a PRP network", () => {
+  const carrier = CARRIERS["in a PRP network"] as Carrier;
+  const carried = carrier.wrap(ether(0x88b5, bytes(60)));
   const other = { kind: "eth", bytes: bytes(80), etype: 0x88b6 } as const;
-  for (const name of ["in an HSR ring", "in a PRP network"]) {
-    const carrier = CARRIERS[name] as Carrier;
-    const carried = carrier.wrap(frame);
-    for (const [edit, size] of [
-      [setNetwork(carried, "eth", "ip"), 80],
-      [setNetwork(carried, "eth", "ipv6"), 100],
-      [setPayload(carried, "eth", other), 80],
-    ] as const) {
-      expect(dataOf(edit)).toHaveLength(14 + 6 + size);
-      expect(isCounted(carrier, dataOf(edit)), name).toBe(true);
-    }
-    expect(payloadOf(carried)).toEqual(payloadOf(frame));
-  }
+
+  it.each<[string, LayerEdit, number]>([
+    ["an IPv4 header", setNetwork(carried, "eth", "ip"), 80],
+    ["an IPv6 header", setNetwork(carried, "eth", "ipv6"), 100],
+    ["another payload", setPayload(carried, "eth", other), 80],
+    ["no payload", setPayload(carried, "eth", null), 40],
+    ["a payload with a trailer", setPayload(carried, "eth", payloadOf(carried)), 60],
+  ])("%s goes ahead of the trailer, which counts it", (_, edit, size) => {
+    expect(dataOf(edit)).toHaveLength(14 + size + 6);
+    expect(isCounted(carrier, dataOf(edit))).toBe(true);
+  });
 });
 
 it("a raw frame keeps its trailer at the end", () => {

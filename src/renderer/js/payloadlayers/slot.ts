@@ -1,5 +1,4 @@
 import { be16 } from "../dissect/bytes.ts";
-import { TAG_KEYS } from "../dissect/link.ts";
 import { baseKey } from "../dissect/names.ts";
 import { endsInTrailer, PRP_LEN } from "../dissect/padding.ts";
 import { TRAILER } from "../dissect/raw.ts";
@@ -60,11 +59,14 @@ export function slotOf(
     case "eth": {
       // the tags belong to the link header: what it carries stands behind the last of them
       const others = layers.slice(place + 1);
-      const next = others.findIndex(({ key }) => !TAG_KEYS.has(baseKey(key)));
+      const next = others.findIndex(({ key }) => !["vlan", "rtag"].includes(baseKey(key)));
       const last = others[(next < 0 ? others.length : next) - 1] ?? layer;
       const behind = last.start + last.len;
-      const trailer = endsInTrailer(frame, behind, end) ? PRP_LEN : 0;
-      return slot(behind, end - trailer, behind - 2);
+      return slot(behind, end, behind - 2);
     }
   }
 }
+
+/** Where what a link carries ends, ahead of the trailer of a network that counts it. */
+export const beforeTrailer = (frame: Uint8Array, { kind, from, to }: PayloadSlot): number =>
+  kind === "eth" && endsInTrailer(frame, from, to) ? to - PRP_LEN : to;
