@@ -174,6 +174,11 @@ void readCapture(Unit& unit, CaptureCursor& cursor, uint64_t to, size_t enough,
                  const CaptureFaults& faults, std::vector<uint8_t>& out,
                  std::vector<BlockEnd>& ends) {
   const uint64_t before[2] = {cursor.seen[0].dropped, cursor.seen[1].dropped};
+  const uint64_t flushed = unit.stream.path.flushedAt;
+  if (cursor.fullTo == never && flushed > cursor.at) {
+    cursor.fullTo = cursor.ringAt = flushed;
+    cursor.ringFill = 0;
+  }
   Reader(unit, cursor, faults, out, ends).read(to, enough);
   for (int port = 0; port < 2; ++port) {
     unit.statistics.counts[port].dropped += cursor.seen[port].dropped - before[port];

@@ -132,8 +132,9 @@ describe("a capture to disk", () => {
     expect(host.readings.length).toBeGreaterThan(before);
   });
 
-  test("that is long in starting on one unit leaves the others alone", async () => {
+  test("that is long in starting leaves other units alone, and still gets its frames", async () => {
     start("tap", "loop");
+    simSet("loop", "traffic.a", "steady");
     await listed(TAP, LOOP);
     const [tap, loop] = [host.idOf(TAP), host.idOf(LOOP)];
     simFail("loop", "DiskDumpStart", 3500);
@@ -144,6 +145,7 @@ describe("a capture to disk", () => {
     expect(await slow).toEqual({ ok: true });
     const since = host.readings.slice(before).filter(({ id }) => id === tap);
     expect(since.length).toBeGreaterThanOrEqual(2);
+    await soon(() => expect(host.lastReading(loop)?.capture?.bytesWritten).toBeGreaterThan(50_000));
   });
 
   test("waits for no cable test", async () => {

@@ -52,7 +52,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
 
   await tunnelend.pause(entry, "capture");
   const owner = memcapture.streamOwner(entry);
-  const begin = () => keepDetectors(entry, () => capture.ddStart(handle));
+  const begin = () => keepDetectors(entry, () => startOverEmptyRing(entry, handle));
   if (await memcapture.startAlone(entry, handle, begin)) {
     entry.diskCapture = true;
     captureBegan(entry);
@@ -62,6 +62,17 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   const error = owner ?? refusal(capture.ddStatus(handle)?.error, config);
   console.log(`[capture start refused on ${entry.info.mac ?? "the unit"}: ${error}]`);
   return { error };
+}
+
+/** The ring was emptied just before a start; after so long it has filled up again. */
+const SLOW_START_MS = 1000;
+
+/** A disk that sleeps, or a slow unit, is long in starting; over a full ring no frame would come. */
+async function startOverEmptyRing(entry: UnitEntry, handle: number): Promise<boolean> {
+  const asked = performance.now();
+  const started = await capture.ddStart(handle);
+  if (started && performance.now() - asked > SLOW_START_MS) await memcapture.ringFlush(entry);
+  return started;
 }
 
 async function stop(entry: UnitEntry): Promise<boolean> {

@@ -250,6 +250,20 @@ it.each([
   },
 );
 
+it("a device host that is back within a second has lost the sweep all the same", async () => {
+  const scope = open(490);
+  scan(scope, scope.ports[0], "quick");
+  await seconds(1.5);
+  expect(sweeps()).toHaveLength(1);
+  frames = [];
+  answers.eyeStreamRead = null;
+  await seconds(0.9);
+  delete answers.eyeStreamRead;
+  await seconds(40);
+  expect(scope.ports[0].said?.values?.e).toMatch(/^The device stopped answering/);
+  expectUntouched();
+});
+
 it("a stream that stays silent is prepared anew, three times, before the scan gives up", async () => {
   const scope = open(490);
   let silent = 2;

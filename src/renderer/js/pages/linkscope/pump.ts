@@ -26,8 +26,6 @@ const POLL_MS = 60;
 /** The shape of the last sweep, which later ones would inherit. */
 const SHAPE = 0x0141;
 const MAX_REBUILDS = 3;
-/** How long nobody may answer for the stream: the device host is up again, but knows no sweep. */
-const ABSENT_MS = 1000;
 const MARGIN_S = 8;
 
 /**
@@ -168,7 +166,6 @@ async function sweepOnce(
   const expected = volumes.expected(sweep);
   let deadline = patience;
   let heard = false;
-  let answeredAt = since;
 
   for (;;) {
     const stopped = port.scan !== scan;
@@ -181,8 +178,8 @@ async function sweepOnce(
 
     await pause(POLL_MS);
     const bytes = await stream.read();
-    if (bytes !== null) answeredAt = Date.now();
-    else if (Date.now() - answeredAt > ABSENT_MS) throw new Error(UNANSWERED);
+    // the device host was lost: the next one answers soon, but knows of no sweep
+    if (bytes === null) throw new Error(UNANSWERED);
     heard ||= !!bytes;
     for (let found = stream.reader.next(); found; found = stream.reader.next()) {
       const { eye } = found;
