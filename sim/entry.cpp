@@ -40,7 +40,7 @@ Unit* admit(const Entry& entry, int32_t& code, uint64_t& wait) {
     if (updateRuns(*unit) && entry.call != Call::FirmwareUpdateGetProgress) unit->violations++;
     code = orderedAnswer(*unit, entry.call, wait);
     if (code != Success && entry.call == Call::DiskDumpStart) diskStartFailed(*unit, code);
-    wait += uint64_t(fleet().latencyMs) * millisecond;
+    wait += uint64_t(fleet().latencyMs + unit->latencyMs) * millisecond;
   }
   if (code == Success && !supports(*unit, entry.call)) code = Unsupported;
   return code == Success ? unit : nullptr;

@@ -195,6 +195,9 @@ int32_t identitySet(Unit& unit, const Key& key, std::string_view value) {
   } else if (key.name == "role") {
     if (!numberFor(value, 0, 1, number)) return refuse("role takes 0 or 1");
     unit.generatorRole = unit.flash.generatorRole = number != 0;
+  } else if (key.name == "latency") {
+    if (!numberFor(value, 0, 60'000, number)) return refuse("latency takes milliseconds");
+    unit.latencyMs = uint32_t(number);
   } else if (key.name == "restart") {
     return setRestart(unit, value);
   } else {
@@ -227,6 +230,8 @@ int32_t identityGet(Unit& unit, const Key& key, std::string& out) {
     out = versionText(unit.driver);
   } else if (key.name == "role") {
     out = unit.generatorRole ? "1" : "0";
+  } else if (key.name == "latency") {
+    out = format("%u", unit.latencyMs);
   } else if (key.name == "restart") {
     out = unit.returnDelay == usualReturn
               ? returnNames[size_t(unit.restart)]

@@ -85,6 +85,7 @@ struct Unit {
   Return returning;
   Return restart;        // the key: how it returns from the next restart, and after how long
   uint64_t returnDelay;
+  uint32_t latencyMs;    // of each call, beside the fleet's
 
   int32_t type;
   uint8_t family;

@@ -15,7 +15,13 @@ export {
   releaseFlash,
 } from "./capture/flashguard.ts";
 export * from "./capture/identity.ts";
-export { available, isSimulated, lastCode, loadFailure } from "./capture/library.ts";
+export {
+  available,
+  checkingEachCall,
+  isSimulated,
+  lastCode,
+  loadFailure,
+} from "./capture/library.ts";
 export * from "./capture/memory.ts";
 export * from "./capture/metadata.ts";
 export * from "./capture/microburst.ts";

@@ -38,10 +38,7 @@ test("a unit whose reads all run into their time-outs does not silence the other
   await listed(TAP, COPPER);
   const id = host.idOf(COPPER);
   await soon(() => expect(host.lastReading(id)?.links?.a).toBe(true));
-  const reads = ["GetDeviceFeatures", "GetLinkStatus", "FpgaRead", "PowerMonitorGet"];
-  for (const call of [...reads, "GetStatistics", "DiskDumpGetStatus", "GetTimingStatus"]) {
-    simFail("tap", call, 1000, 100);
-  }
+  simSet("tap", "latency", 2000);
   const since = performance.now();
   const errors = () => host.readings.map(({ error }) => error);
   await soon(() => expect(errors()).toContain("the unit answers too slowly"));

@@ -21,7 +21,7 @@ let library: Functions | undefined;
 const met = new Map<number, string>();
 
 /** What the units said when they were last asked whether they are being written, by id. */
-const asked = new Map<number, { readonly at: number; readonly isWriting: boolean }>();
+const asked = new Map<number, { readonly until: number; readonly isWriting: boolean }>();
 
 /** The units whose flash this process writes, by id, with the MAC that their lock was taken for. */
 const writing = new Map<number, string | null>();
@@ -37,10 +37,12 @@ const ASK_MS = 500;
 /** The writer may know nothing of the lock: the maker's older tool, or one of another user's. */
 function saysWriting(id: number): boolean {
   const last = asked.get(id);
-  const now = performance.now();
-  if (last && now - last.at < ASK_MS) return last.isWriting;
+  const started = performance.now();
+  if (last && started < last.until) return last.isWriting;
   const isWriting = library?.fwUpdateProgress(id, [0]) === RESULT.AGAIN;
-  asked.set(id, { at: now, isWriting });
+  // A unit that is long in answering would else be asked this before each of its calls.
+  const now = performance.now();
+  asked.set(id, { until: now + Math.max(ASK_MS, now - started), isWriting });
   return isWriting;
 }
 

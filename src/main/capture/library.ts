@@ -116,8 +116,24 @@ export function ensureInit(): boolean {
   return true;
 }
 
+let beforeCall = () => {};
+
+/**
+ * For work that gives way to nothing else, however slowly a unit answers: `check` runs before each of
+ * its calls, and may throw to end it.
+ */
+export function checkingEachCall<Answer>(check: () => void, work: () => Answer): Answer {
+  beforeCall = check;
+  try {
+    return work();
+  } finally {
+    beforeCall = () => {};
+  }
+}
+
 /** The functions of the initialised library, for a wrapper to call. */
 export function api(): Functions | undefined {
+  beforeCall();
   last.code = undefined;
   return ensureInit() ? fn : undefined;
 }

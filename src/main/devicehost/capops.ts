@@ -46,6 +46,7 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   fwUpdateStart: async (entry, path, kind) => {
     const handle = await memcapture.ddHandleOf(entry);
     const started = handle !== null && (await startUpdate(entry, handle, path, kind));
+    if (started) entry.backoffUntil = 0;
     // The device list says at once that the unit is locked.
     if (started) scan();
     return started;

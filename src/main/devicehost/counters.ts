@@ -5,7 +5,7 @@
 
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
-import type { UnitEntry } from "./entry.ts";
+import { isLeftAlone, type UnitEntry } from "./entry.ts";
 import { firstLook, nextLook } from "./renewals.ts";
 
 export function readCounters(entry: UnitEntry, reading: Reading): void {
@@ -52,6 +52,7 @@ function stampOf(unit: device.Device): bigint | null {
 const BETWEEN_MS = 500;
 
 function lookBetween(entry: UnitEntry): void {
+  if (isLeftAlone(entry)) return;
   const bank = device.counters(entry.device);
   if (bank) followRenewals(entry, bank.counters);
 }

@@ -83,6 +83,7 @@ export interface UnitEntry {
 
   // sample
   backoffUntil?: number;
+  backoffMs?: number;
   lastLinks?: LinkReading;
   lastRj45?: PerPort<CopperLink>;
   linkDoubt?: { a: boolean; b: boolean };
@@ -159,6 +160,10 @@ export interface LinkTrace {
   reg: number | null;
   speed: number | null;
 }
+
+/** It answered slowly just now, and is asked only what the user wants of it. */
+export const isLeftAlone = ({ backoffUntil = 0 }: UnitEntry): boolean =>
+  performance.now() < backoffUntil;
 
 /** The known units by id, in the order they were found. */
 export const units = new Map<number, UnitEntry>();

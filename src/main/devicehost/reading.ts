@@ -29,10 +29,10 @@ const BOTH = [0, 1] as const;
 
 export function readUnit(entry: UnitEntry, lap: Lap): Reading {
   const reading: Reading = { id: entry.info.id, at: Date.now() };
-  reading.tunnel = tunnelend.status(entry);
-  readGenerator(entry, reading);
-  readMode(entry, reading);
   try {
+    reading.tunnel = tunnelend.status(entry);
+    readGenerator(entry, reading);
+    readMode(entry, reading);
     readDevice(entry, reading, lap);
   } catch (failure) {
     reading.error = messageOf(failure);

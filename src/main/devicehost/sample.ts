@@ -11,7 +11,7 @@ import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as selftest from "../selftest.ts";
 import { maybeCableTest } from "./cabletest.ts";
-import { type UnitEntry, units } from "./entry.ts";
+import { isLeftAlone, type UnitEntry, units } from "./entry.ts";
 import { mark, post } from "./host.ts";
 import { type Lap, readUnit } from "./reading.ts";
 import { scan, writersChanged } from "./scan.ts";
@@ -22,6 +22,8 @@ const SLOW_PASS_MS = 2000;
 const BACKOFF_MS = 5000;
 /** Then the rest is not read: the application takes a host for dead that sends nothing for long. */
 const GIVE_UP_MS = 4000;
+/** The other units wait meanwhile, so each time in a row that this comes to nothing doubles the pause. */
+const LONGEST_BACKOFF_MS = 40_000;
 
 let isFirst = true;
 
@@ -29,7 +31,7 @@ export function sample(): void {
   for (const entry of units.values()) {
     const started = performance.now();
     const testedElsewhere = testlock.heldElsewhere(entry.info.mac);
-    if (started < (entry.backoffUntil ?? 0)) {
+    if (isLeftAlone(entry)) {
       postHeartbeat(entry, { slow: true });
     } else if (capture.flashWriter(entry.info.id)) {
       // The write goes through the unit's control path: not one register is touched meanwhile.
@@ -67,11 +69,14 @@ function sampleUnit(entry: UnitEntry, started: number): void {
     costs.set(group, (costs.get(group) ?? 0) + now - lapStart);
     lapStart = now;
   };
-  const reading = readUnit(entry, (group) => {
+  const lap: Lap = (group) => {
     charge(group);
-    if (lapStart - started > GIVE_UP_MS) throw new Error("the unit answers too slowly");
     if (capture.flashWriter(entry.info.id)) throw new Error(BEING_WRITTEN);
-  });
+  };
+  const check = () => {
+    if (performance.now() - started > GIVE_UP_MS) throw new Error("the unit answers too slowly");
+  };
+  const reading = capture.checkingEachCall(check, () => readUnit(entry, lap));
   charge("capture");
   if (capture.flashWriter(entry.info.id)) {
     // Half of it are answers that were refused; its events are true.
@@ -88,8 +93,13 @@ function sampleUnit(entry: UnitEntry, started: number): void {
 
   const took = Math.round(performance.now() - started);
   if (took > SLOW_PASS_MS) {
-    entry.backoffUntil = performance.now() + BACKOFF_MS;
+    const { backoffMs = BACKOFF_MS / 2 } = entry;
+    const isGivenUp = took > GIVE_UP_MS;
+    entry.backoffMs = isGivenUp ? Math.min(2 * backoffMs, LONGEST_BACKOFF_MS) : BACKOFF_MS;
+    entry.backoffUntil = performance.now() + entry.backoffMs;
     console.log(slowLine(entry, reading, took, costs));
+  } else {
+    entry.backoffMs = undefined;
   }
 }
 

@@ -14,6 +14,7 @@ const bus = vi.hoisted(() => ({
   batch: 0,
   delay: 0,
   writer: null as "here" | "elsewhere" | null,
+  look: () => {},
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: 0, post: vi.fn() }));
@@ -27,6 +28,10 @@ vi.mock("../capture.ts", () => ({
   loadFailure: () => "no such file",
   flashWriter: (id: number) => (id === 0 ? bus.writer : null),
   forgetUnit: () => {},
+  checkingEachCall(look: () => void, work: () => void) {
+    bus.look = look;
+    work();
+  },
 }));
 vi.mock("../device/index.ts", () => ({
   Manager: class {
@@ -38,11 +43,15 @@ vi.mock("../device/index.ts", () => ({
   },
   REG: { FEATURES: 0x0120 },
   versions: () => {
+    bus.look();
     vi.advanceTimersByTime(bus.delay);
     return { driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga };
   },
   forgetTable: () => {},
-  mac: ({ id }: { id: number }) => `00:00:00:00:0${bus.batch}:0${id}`,
+  mac({ id }: { id: number }) {
+    bus.look();
+    return `00:00:00:00:0${bus.batch}:0${id}`;
+  },
   usbMode: () => 3,
   fpgaPeek: (_: unknown, address: number) => [address === 0x0005 ? 1 : 0],
 }));
@@ -99,7 +108,7 @@ test("a host that is long in finding a unit shows that it lives", () => {
   bus.delay = 3000;
   scanWith(0);
   bus.delay = 0;
-  expect(messages().map(({ kind }) => kind)).toEqual(["sample", "sample", "devices"]);
+  expect(messages().map(({ kind }) => kind)).toEqual(["sample", "devices"]);
 });
 
 test("a unit whose firmware is written may be missing for five minutes, and is never asked", () => {

@@ -8,7 +8,7 @@ import * as device from "../device/index.ts";
 import * as features from "../features.ts";
 import { describe } from "./describe.ts";
 import { unitBack, unitLeft } from "./diskrun.ts";
-import { type UnitEntry, units } from "./entry.ts";
+import { isLeftAlone, type UnitEntry, units } from "./entry.ts";
 import { heal } from "./heal.ts";
 import { HOST_START, post } from "./host.ts";
 
@@ -54,8 +54,9 @@ export function scan(): void {
 
   const listed = new Set(capture.deviceIds());
   for (const entry of units.values()) {
+    if (entry.missed === 0 && isLeftAlone(entry)) continue;
     if (isWritten(entry) || !listed.has(entry.info.id)) continue;
-    if (entry.missed > 0) takeBack(entry);
+    if (entry.missed > 0) showingLife(entry.info.id, () => takeBack(entry));
     else if (tellsOther(entry)) {
       drop(entry);
       // The window keeps a unit's pages by its MAC, and makes them for one that was gone.
@@ -63,8 +64,7 @@ export function scan(): void {
     }
   }
   for (const id of listed) {
-    const found = units.has(id) ? null : (manager.find(id) ?? unasked(id));
-    if (found) add(found);
+    if (!units.has(id)) showingLife(id, () => add(id));
   }
   if (units.size === 0 && Date.now() - HOST_START < SILENT_START_MS) return;
 
@@ -91,7 +91,7 @@ function isWritten(entry: UnitEntry): boolean {
 /** Whether a write to a unit's flash has begun or ended since the last list. */
 export function writersChanged(): boolean {
   return [...units.values()].some(
-    ({ info, writer = null }) => capture.flashWriter(info.id) !== writer,
+    (entry) => !isLeftAlone(entry) && capture.flashWriter(entry.info.id) !== (entry.writer ?? null),
   );
 }
 
@@ -115,29 +115,31 @@ function publish(): void {
   post({ kind: "devices", payload });
 }
 
-function add(found: device.Device): void {
-  const started = performance.now();
-  const writer = capture.flashWriter(found.id);
+function add(id: number): void {
+  const found = manager.find(id) ?? unasked(id);
+  if (!found) return;
+  const writer = capture.flashWriter(id);
   const entry: UnitEntry = { device: found, info: describe(found), missed: 0, writer };
-  units.set(found.id, entry);
+  units.set(id, entry);
   unitBack(entry);
-  showLife(entry, started);
   heal(entry);
-  showLife(entry, started);
   if (entry.info.tenG) features.quiet(entry);
 }
 
-const SLOW_FIND_MS = 2000;
+const SILENT_MS = 2000;
 
 /**
- * A unit whose reads run into their time-outs is long in being found, and the application ends a
- * host that it hears no reading from.
+ * A unit whose reads run into their time-outs is long in saying what it is, and the application ends
+ * a host that it hears no reading from.
  */
-function showLife({ info }: UnitEntry, started: number): void {
-  if (performance.now() - started < SLOW_FIND_MS) return;
-  const { id } = info;
-  const heartbeat: Reading = { id, at: Date.now(), selfTest: true, slow: true, links: null };
-  post({ kind: "sample", payload: heartbeat });
+function showingLife(id: number, work: () => void): void {
+  let shownAt = performance.now();
+  capture.checkingEachCall(() => {
+    if (performance.now() - shownAt < SILENT_MS) return;
+    shownAt = performance.now();
+    const heartbeat: Reading = { id, at: Date.now(), selfTest: true, slow: true, links: null };
+    post({ kind: "sample", payload: heartbeat });
+  }, work);
 }
 
 /**
