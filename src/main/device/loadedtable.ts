@@ -5,10 +5,11 @@
 
 import { createHash, randomUUID } from "node:crypto";
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { makeSharedFolder, sharedFolder } from "../../core/sharedfolder.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
 import type { Device } from "./device.ts";
+import { othersLoads, tellOthers } from "./othersloads.ts";
 
 export interface LoadedTable {
   readonly stamp: string;
@@ -34,9 +35,13 @@ export function loadOnce(
   const file = markFile(device);
   const bytesAreThere = holdsFrames(device, frames);
   forget(device, file);
+  const others = file && othersLoads(basename(file));
   const loaded = push(withFrames || !bytesAreThere);
-  if (loaded && stamps && file !== null) {
-    keep(device, { stamp: stamps.table, file, mark: `${randomUUID()} ${stamps.bytes}` });
+  // Once more: another user's program that loaded meanwhile may have been the first.
+  if (file) tellOthers(basename(file));
+  if (loaded && stamps && file) {
+    const mark = `${randomUUID()} ${others} ${stamps.bytes}`;
+    keep(device, { stamp: stamps.table, file, mark });
   }
   return loaded;
 }
@@ -70,6 +75,7 @@ function forget(device: Device, file: string | null): void {
   } catch {
     // Where no file can be removed, none can be written either.
   }
+  if (file) tellOthers(basename(file));
 }
 
 function markFile(device: Device): string | null {
@@ -77,9 +83,11 @@ function markFile(device: Device): string | null {
   return mac && join(sharedFolder(), `generator-${mac.replaceAll(":", "")}`);
 }
 
+/** Null once any program loaded the generator that did not leave this mark. */
 function markIn(file: string | null): string | null {
   try {
-    return file && readFileSync(file, "utf8");
+    const mark = file && readFileSync(file, "utf8");
+    return mark && mark.split(" ")[1] === othersLoads(basename(file)) ? mark : null;
   } catch {
     return null;
   }

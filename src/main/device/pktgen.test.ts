@@ -1,4 +1,7 @@
-import { beforeEach, expect, test } from "vitest";
+import { mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
 import { FakeUnit } from "./fakeunit.ts";
 import { forgetTable } from "./loadedtable.ts";
 import {
@@ -63,6 +66,21 @@ test("a table that another program loaded since is replaced, its frames and all"
   expect(load(faster, false)).toEqual(["load 1 with frames"]);
   restart(other);
   expect(load(faster, false)).toEqual(["load 1 with frames"]);
+});
+
+test.runIf(process.platform === "linux")("a load by another user's program is seen", () => {
+  const folder = mkdtempSync(join(tmpdir(), "kelvane-loads-"));
+  vi.stubEnv("TMPDIR", folder);
+  expect([pushes(), pushes()]).toEqual([true, false]);
+  const [own = ""] = readdirSync(folder);
+  const others = join(folder, own.replace(/\d+$/, "4711"));
+  for (const load of ["first", "second"]) {
+    writeFileSync(`${others}.new`, load);
+    renameSync(`${others}.new`, others);
+    expect([pushes(), pushes()]).toEqual([true, false]);
+  }
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
 });
 
 test("after two loads at the same time nobody takes the table for their own", () => {
