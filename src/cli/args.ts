@@ -85,6 +85,9 @@ function takes(name: string, next: string): boolean {
 
 export const MAC = /^([\da-f]{2}:){5}[\da-f]{2}$/i;
 
+/** A short option with its value and no blank between: the grammar takes it for a word. */
+const GLUED = /^-(?:d=?[\da-f:]+|p=?[ab01])$/i;
+
 /**
  * `-d "$UNIT"` with nothing in the variable names no unit, and must not mean the first; nor must a
  * unit that stands where a command's verb would, for want of its `-d`.
@@ -92,6 +95,8 @@ export const MAC = /^([\da-f]{2}:){5}[\da-f]{2}$/i;
 export function requireValues({ words, opts }: ParsedArgs): void {
   const verb = words.find((word) => !word.startsWith("-"));
   if (verb && MAC.test(verb)) die(`a Kelvane is named with -d: -d ${verb}`);
+  const glued = words.find((word) => GLUED.test(word));
+  if (glued) die(`a blank belongs behind ${glued.slice(0, 2)}: ${glued}`);
   if (opts.has("device") && !textOf(opts, "device")) die('no Kelvane matches ""');
   if (opts.has("port") && !textOf(opts, "port")) die("--port takes A or B");
 }
@@ -187,6 +192,11 @@ export function countOf(opts: Options, name: string, otherwise: number): number 
 export function hexBytes(value: OptionValue): Buffer | undefined {
   const digits = typeof value === "string" ? value.replace(/[\s:-]/g, "") : "";
   return /^(?:[\da-f]{2})+$/i.test(digits) ? Buffer.from(digits, "hex") : undefined;
+}
+
+/** Of bytes in several words a command would take the first word alone. */
+export function refuseMore([stray]: readonly string[]): void {
+  if (stray !== undefined) die(`what is "${stray}"? Bytes with blanks between them need quotes`);
 }
 
 /**

@@ -26,6 +26,9 @@ test.each([
   ["version -d", 'no Kelvane matches ""'],
   ["version --device=", 'no Kelvane matches ""'],
   ["restart 00:00:5e:00:53:20", "a Kelvane is named with -d"],
+  ["restart 2", "a Kelvane is named with -d"],
+  ["features set --inline off -d2", "a blank belongs behind -d"],
+  ["speedmode set 1g -p=b", "a blank belongs behind -p"],
   ["speed -p", "--port takes A or B"],
 ])("a variable that was not set names nothing: %s", async (line, message) => {
   await expect(run(line)).rejects.toThrow(message);

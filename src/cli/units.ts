@@ -4,6 +4,7 @@ import { capsOf } from "../core/caps.ts";
 import { BEING_WRITTEN } from "../core/flashwrite.ts";
 import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";
+import { forgetTable, Manager } from "../main/device/index.ts";
 import { modelOf } from "../main/device/models.ts";
 import {
   die,
@@ -127,6 +128,9 @@ const LEAVING_MS = 2000;
  * would begin to write to it.
  */
 export async function restart({ handle }: UnitDescription): Promise<boolean> {
+  const device = new Manager().find(handle);
+  // Whoever changes only the gaps of its generator's frames has to know that they are gone.
+  if (device) forgetTable(device);
   if (!capture.restartDevice(handle)) return false;
   const end = performance.now() + LEAVING_MS;
   while (capture.deviceIds().includes(handle) && performance.now() < end) {

@@ -2,8 +2,9 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
-import { simFail, simSet, useScenario } from "../../../sim/control.ts";
+import { simFail, simSet, simUnplug, useScenario } from "../../../sim/control.ts";
 import { sentFrames } from "../../../sim/framefiles.ts";
+import { until } from "../../../test/until.ts";
 import { answer, lines, run, TAP } from "../testing.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvane-pktgen-"));
@@ -198,6 +199,25 @@ test("a list that the unit does not hold goes into it whole", async () => {
   expect(sentFrames("gen", 0).map(({ bytes }) => [bytes.length, bytes.at(-1)])).toEqual([
     ...[80, 80].map((length) => [length, 0x77]),
   ]);
+});
+
+test("a restarted unit gets its frames again", async () => {
+  await run(`pktgen load --file ${PAIR} -d 1`);
+  await run("restart -d 1");
+  const back = `-d ${GEN.split(" ").at(-1)}`;
+  await until(async () => (await run(`version ${back}`).catch(() => null)) !== null);
+  await run(`pktgen shape --file ${PAIR} --percent 50 ${back}`);
+  await run(`pktgen send --frames 2 ${back}`);
+  const last = [0, 1].map((port) => sentFrames("gen", port).map(({ bytes }) => bytes.at(-1)));
+  expect(last).toEqual([[0x55], [0x66]]);
+});
+
+test("salvos of a unit that left are no success", async () => {
+  await run(`pktgen load --file ${PAIR} -d 1`);
+  const sending = run("pktgen send --frames 400000000 -d 1");
+  await until(async () => (await run("pktgen status -d 1")).output.includes("running"));
+  simUnplug("gen");
+  expect(await sending).toMatchObject({ code: 1 });
 });
 
 test("the first refused start ends the salvos, a refused stop matters while frames go out", async () => {

@@ -1,5 +1,6 @@
 /** Frame lists on their way into the unit, which keeps them when the command is over. */
 
+import { ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief } from "../../answers.ts";
 import { readTable, type Table } from "./framelist.ts";
@@ -8,17 +9,20 @@ import { NOT_STARTED } from "./running.ts";
 import { gapsText, oneGigPorts, shapeFrames } from "./shares.ts";
 import type { Verb } from "./verb.ts";
 
-/** As a route: each frame leaves by its own port. Older units know one port for all. */
-export const PER_FRAME = 4;
+/** Older units know one port for all frames. */
 export const NOT_ROUTED = "the device refused to send frames by port B";
 
-export const usesPortB = (frames: Table): boolean => frames.some(({ port }) => port === 1);
+const usesPortB = (frames: Table): boolean => frames.some(({ port }) => port === 1);
+
+/** Whether each frame leaves by its port from now on. */
+export const route = (generator: device.Device, frames: Table): boolean =>
+  device.pktgenRoute(generator, ROUTE_PER_FRAME) || !usesPortB(frames);
 
 export const load: Verb = async ({ opts }) => {
   const frames = await readTable(opts);
   return ({ unit, device: generator }) => {
     const loaded = device.pktgenLoad(generator, 0, frames);
-    const routed = device.pktgenRoute(generator, PER_FRAME);
+    const routed = device.pktgenRoute(generator, ROUTE_PER_FRAME);
     const astray = !routed && usesPortB(frames);
     const result = loaded ? (astray ? `, but ${NOT_ROUTED}` : "") : " (FAILED)";
     const facts = { loaded, routed, frames: frames.length };
@@ -29,12 +33,20 @@ export const load: Verb = async ({ opts }) => {
   };
 };
 
-/** Gaps, modifiers and ports alone, as long as the unit holds the frames: their bytes take seconds. */
+/**
+ * Changes gaps, modifiers and ports alone, as long as the unit holds the frames: their bytes take
+ * seconds. Other frames are loaded as by `load`.
+ */
+function renew(generator: device.Device, frames: Table) {
+  const untouched = device.holdsFrames(generator, frames);
+  const loaded = device.pktgenLoad(generator, 0, frames, false);
+  return { untouched, renewed: loaded && (untouched || route(generator, frames)) };
+}
+
 export const update: Verb = async ({ opts }) => {
   const frames = await readTable(opts);
   return ({ unit, device: generator }) => {
-    const untouched = device.holdsFrames(generator, frames);
-    const updated = device.pktgenLoad(generator, 0, frames, false);
+    const { untouched, renewed: updated } = renew(generator, frames);
     const bytes = untouched
       ? "frame bytes untouched"
       : "the device held other frames: loaded whole";
@@ -55,7 +67,7 @@ export const shape: Verb = async ({ opts }) => {
     const [{ gapWords, gapMaxWords } = {}] = frames;
     const what = `${share} - gap ${gapsText(frames, " to ")} words`;
     const running = device.pktgenStatus(generator, 0)?.running ?? false;
-    const shaped = device.pktgenLoad(generator, 0, frames, false);
+    const { renewed: shaped } = renew(generator, frames);
     const goesOn = !running || (shaped && device.pktgenStart(generator, 0, 0, ENDLESS));
     const result = shaped ? (goesOn ? "" : `, but ${NOT_STARTED}`) : " (FAILED)";
     return {

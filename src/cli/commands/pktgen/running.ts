@@ -3,7 +3,7 @@
 import { performance } from "node:perf_hooks";
 import * as benchlock from "../../../core/benchlock.ts";
 import * as device from "../../../main/device/index.ts";
-import { brief, failed } from "../../answers.ts";
+import { brief, failed, obstacleOf } from "../../answers.ts";
 import { countOf, die, inRange, type Options, portOf, textOf } from "../../args.ts";
 import { ending, sleep } from "../../ending.ts";
 import { readConfig } from "./framelist.ts";
@@ -76,6 +76,8 @@ export const send: Verb = ({ opts }) => {
     } finally {
       if (ending.aborted && !benchlock.heldElsewhere(unit.mac)) device.pktgenStop(generator, 0);
     }
+    const obstacle = obstacleOf(unit);
+    if (obstacle) return failed(unit, obstacle);
     const seconds = (performance.now() - begun) / 1000;
     const sent = last?.sent ?? null;
     const what = `${fired} salvo${fired === 1 ? "" : "s"} of ${frames} in ${seconds.toFixed(1)} s`;

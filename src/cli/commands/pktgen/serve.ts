@@ -10,7 +10,7 @@ import { decimalOf, die, textOf } from "../../args.ts";
 import { OUT } from "../../output.ts";
 import { stdinLines } from "../../stdin.ts";
 import { readTable, type Table } from "./framelist.ts";
-import { NOT_ROUTED, PER_FRAME, usesPortB } from "./loading.ts";
+import { NOT_ROUTED, route } from "./loading.ts";
 import { ENDLESS, numberIn } from "./numbers.ts";
 import { halt, NOT_STARTED, STILL_RUNS } from "./running.ts";
 import { defaultForShare, gapForShare, gapsText, oneGigPorts, shapeFrames } from "./shares.ts";
@@ -62,7 +62,7 @@ function createService({ unit, device: generator }: Generator, frames: Table, ce
   let failed = false;
 
   if (!device.pktgenLoad(generator, 0, listed)) die(NOT_LOADED);
-  check(device.pktgenRoute(generator, PER_FRAME) || !usesPortB(frames), NOT_ROUTED);
+  check(route(generator, frames), NOT_ROUTED);
   OUT(`ready ${frames.length} frames`);
 
   /** A stability bench may have begun to send with the unit since. */

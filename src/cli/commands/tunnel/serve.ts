@@ -2,7 +2,8 @@
 
 import type { TunnelPortStatus, TunnelStatus } from "../../../core/shared/tunnel.ts";
 import * as tunnelend from "../../../core/tunnelend.ts";
-import { refuse } from "../../answers.ts";
+import * as capture from "../../../main/capture.ts";
+import { refuse, unanswered } from "../../answers.ts";
 import { countOf, die, inRange, letter, type Options } from "../../args.ts";
 import type { Answer, Call } from "../../command.ts";
 import { ending, pause } from "../../ending.ts";
@@ -29,6 +30,8 @@ export async function serve({ opts, say }: Call): Promise<Answer> {
       await pause(STATUS_MS);
       const status = tunnelend.status(entry);
       if (status) say(statusText(status), status);
+      // A stream that would not start is tried again, but a unit that left comes back as another.
+      if (status?.error && !capture.deviceIds().includes(unit.handle)) unanswered(unit);
     }
   } finally {
     await tunnelend.shutdown(entry);
