@@ -78,7 +78,8 @@ it.each<[Range | null, number, Range, number]>([
 });
 
 it("cuts a span at round steps", () => {
-  expect([niceStep(1, 5), niceStep(11, 5), niceStep(60, 5)]).toEqual([0.2, 2.5, 20]);
+  // whole ones from 1 on, as the labels are
+  expect([1, 11, 60, 110].map((span) => niceStep(span, 5))).toEqual([0.2, 5, 20, 25]);
 });
 
 it("smooths without going beyond any two neighbours", () => {

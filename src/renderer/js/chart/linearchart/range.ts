@@ -15,7 +15,7 @@ export function dataRange(values: Range | null): Range {
   return hi - lo < 4 ? [centre - 2, centre + 2] : [lo, hi];
 }
 
-/** The next step from 1, 2, 2.5 (from 10 on), 5 and 10 times a power of ten. */
+/** The next step from 1, 2, 5 and 10 times a power of ten; from 10 on also 2.5, which is whole there. */
 function stepFrom(wanted: number): number {
   const mag = 10 ** Math.floor(Math.log10(wanted) + EPSILON);
   const factors = mag >= 10 ? [1, 2, 2.5, 5] : [1, 2, 5];
@@ -49,8 +49,4 @@ export function fitted(
 }
 
 /** A round step that cuts the span into about as many pieces as wanted. */
-export function niceStep(span: number, want: number): number {
-  const raw = span / want;
-  const mag = 10 ** Math.floor(Math.log10(raw));
-  return ([1, 2, 2.5, 5].find((factor) => raw / mag <= factor) ?? 10) * mag;
-}
+export const niceStep = (span: number, want: number): number => stepFrom(span / want);
