@@ -58,6 +58,13 @@ it("names what it knows, and shows the rest as it is", () => {
   });
 });
 
+it("gives a copper module no wavelength", () => {
+  const cable = module({ 8: 0x04, 60: 1 }); // where it names the standard it follows
+  for (const copper of [cable, module()]) {
+    expect(valuesOf(copper, null).Wavelength).toBe("Unspecified");
+  }
+});
+
 it.each([
   ["240315", "03-15-2024"],
   ["2403  ", "2403"],

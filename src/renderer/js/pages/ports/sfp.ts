@@ -35,6 +35,9 @@ const ENCODINGS: Names = new Map([
   [6, "64B66B"],
 ]);
 
+/** In byte 8: an attached cable, which says something else where others tell their wavelength. */
+const COPPER_CABLE = 0x0c;
+
 /** Null for an empty cage, and for one that could not be read. */
 export function decode(module: SfpModule | null, live: SfpDom | null): readonly ModuleRow[] | null {
   if (!module?.present) return null;
@@ -60,7 +63,7 @@ export function decode(module: SfpModule | null, live: SfpDom | null): readonly 
     ["Identifier", named(IDENTIFIERS, 0)],
     ["Ext. identifier", hex(byte(1), 2)],
     ["Connector", named(CONNECTORS, 2)],
-    ["Wavelength", `${be16(page, 60)} nm`],
+    ["Wavelength", specified(byte(8) & COPPER_CABLE ? 0 : be16(page, 60), "nm")],
     ["Diagnostics", module.diagnostics ? "Present" : "Absent"],
     ["Checksums", module.ccBaseOk && module.ccExtOk ? "Both correct" : "MISMATCH"],
     ...(live ? liveRows(live) : []),
