@@ -127,3 +127,9 @@ it("offers the tunnels that arrive by their VLAN and number", async () => {
   ]);
   await w.page.waitForSelector(".tunnel .chip.ok::-p-text(VXLAN)");
 });
+
+it("sets the endpoints again when a new device host knows of none", async () => {
+  await w.push("onSample", reading(0, { tunnel: null }));
+  await until(() => sets().length === 2);
+  expect(sets()[1]).toEqual(sets()[0]);
+});

@@ -123,10 +123,14 @@ export function createTunnel(context: PageContext): Page {
     if (features) allow(features.InlineMode !== 1);
   }
 
+  async function applyStored(): Promise<void> {
+    for (const p of PORTS) if (settings[p].enabled) await controls[p]?.apply();
+  }
+
   /** The unit knows nothing of the endpoints that were set when the Manager last ran. */
   async function start(): Promise<void> {
     await load();
-    for (const p of PORTS) if (settings[p].enabled) await controls[p]?.apply();
+    await applyStored();
     paint(await kelvane.tunnelGet(id));
   }
   const available = () => has(device, OPT.SFP) && device?.tenG === true && notGenerator(device);
@@ -145,6 +149,12 @@ export function createTunnel(context: PageContext): Page {
     },
 
     onSample({ inline, tunnel, selfTest }) {
+      if (tunnel === null && status) {
+        // The device host ended, and the endpoints with it: another one runs now.
+        status = null;
+        takeStored();
+        void applyStored();
+      }
       if (!root.isConnected || selfTest) return;
       if (inline !== undefined) allow(!inline);
       if (tunnel !== undefined) paint(tunnel);
