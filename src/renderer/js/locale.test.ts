@@ -54,7 +54,8 @@ describe("the system's regional format", () => {
       fixed(2.5),
       fixed(-2.5),
       fixed(1.005, 2),
-    ]).toEqual(["12,35", "1234,5", "3", "-3", "1,00"]);
+      fixed(-0.04, 1),
+    ]).toEqual(["12,35", "1234,5", "3", "-3", "1,00", "0,0"]);
     expect(fixed("link")).toBe("NaN");
   });
 

@@ -61,10 +61,15 @@ const GROUP = SAMPLE.find((part) => part.type === "group")?.value ?? ",";
 /** A figure that is written with a point, with the system's decimal mark. */
 export const withDecimalMark = (figure: string): string => figure.replace(".", DECIMAL);
 
-/** `x` with exactly `d` decimals and no grouping, so that a moving figure keeps its width. */
+/**
+ * `x` with exactly `d` decimals and no grouping, so that a moving figure keeps its width. A value
+ * that rounds to nothing has no sign.
+ */
 export function fixed(x: number | string, d = 0): string {
   const value = Number(x);
-  return Number.isFinite(value) ? withDecimalMark(value.toFixed(d)) : String(value);
+  if (!Number.isFinite(value)) return String(value);
+  const figure = value.toFixed(d);
+  return withDecimalMark(Number(figure) === 0 ? figure.replace("-", "") : figure);
 }
 
 const PLAIN_DECIMAL = /^-?\d*\.\d+$/;

@@ -12,22 +12,18 @@ export type Format = (value: number | null | undefined) => string;
 const isMissing = (value: number | null | undefined): value is null | undefined =>
   !Number.isFinite(value);
 
-/** A value that rounds to nothing has no sign. */
-const rounded = (value: number, decimals: number) =>
-  fixed(Number(value.toFixed(decimals)) + 0, decimals);
-
 export const fmtNs: Format = (ns) => {
   if (isMissing(ns)) return NONE;
   const size = Math.abs(ns);
-  if (size >= 1e6) return `${rounded(ns / 1e6, 3)} ms`;
-  if (size >= 1e3) return `${rounded(ns / 1e3, 2)} µs`;
-  return `${rounded(ns, size >= 100 ? 0 : 1)} ns`;
+  if (size >= 1e6) return `${fixed(ns / 1e6, 3)} ms`;
+  if (size >= 1e3) return `${fixed(ns / 1e3, 2)} µs`;
+  return `${fixed(ns, size >= 100 ? 0 : 1)} ns`;
 };
 
 export const fmtPpm: Format = (ppm) => {
   if (isMissing(ppm)) return NONE;
   const size = Math.abs(ppm);
-  return `${rounded(ppm, size < 0.1 ? 4 : size < 10 ? 3 : 1)} ppm`;
+  return `${fixed(ppm, size < 0.1 ? 4 : size < 10 ? 3 : 1)} ppm`;
 };
 
 /** Deviations from a period, ns, as shares of it. */

@@ -34,7 +34,7 @@ export function drawAxes(chart: HistoryChart, ctx: CanvasRenderingContext2D): vo
     ctx.save();
     ctx.translate(12, y + h / 2);
     ctx.rotate(-Math.PI / 2);
-    ctx.fillText(yLabel, 0, 0);
+    ctx.fillText(yLabel, 0, 0, 2 * y + h); // narrower where the chart is low
     ctx.restore();
   }
   ctx.textBaseline = "top";
