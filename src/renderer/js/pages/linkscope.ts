@@ -13,7 +13,7 @@ import { refreshBaseBtn, showInterpretation, toggleBaseline } from "./linkscope/
 import { deepPlan } from "./linkscope/ladder.ts";
 import { createModulePoll } from "./linkscope/modules.ts";
 import { healUnit, startPump } from "./linkscope/pump.ts";
-import { beginScan, refusalOf, stopScan } from "./linkscope/session.ts";
+import { beginScan, isRefused, stopScan } from "./linkscope/session.ts";
 import {
   FPGA,
   fpgaOf,
@@ -57,11 +57,7 @@ export function createLinkScope(context: PageContext): Page {
   }
 
   function start(port: ScopePort, kind: ScanKind): void {
-    const refusal = refusalOf(scope, port);
-    if (refusal !== null) {
-      stopScan(scope, port, { text: refusal });
-      return;
-    }
+    if (isRefused(scope, port)) return;
     beginScan(scope, port, kind, kind === "deep" ? deepPlan(scope, port) : []);
     void (fpgaOf(scope) < FPGA.SEQUENCER ? hostScan(scope, port) : startPump(scope));
   }

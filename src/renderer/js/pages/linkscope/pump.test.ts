@@ -6,7 +6,7 @@ import type { Reading } from "../../../../core/shared/reading.ts";
 import type { EyeScanSettings } from "../../../../core/shared/unitrecords.ts";
 import type { DeviceRecord } from "../../types.ts";
 import { deepPlan } from "./ladder.ts";
-import { startPump } from "./pump.ts";
+import { healUnit, startPump } from "./pump.ts";
 import { beginScan, stopScan } from "./session.ts";
 import {
   mustWait,
@@ -295,6 +295,35 @@ it("a stopped scan leaves its port free at once, and the next click gets a sweep
   expect(calls.filter((call) => call.startsWith("eyeScanAbort"))).toHaveLength(1);
   expect(sweeps().at(-1)).toContain('"verticalStep":1');
   expectUntouched();
+});
+
+it("a bar that begins anew does not count what a stopped sweep had delivered", async () => {
+  const scope = open(490);
+  const [a, b] = scope.ports;
+  await seconds(2);
+  scan(scope, b, "continuous"); // the stream goes on
+  answers.eyeScanStart = (id: number, request: EyeScanSettings) => {
+    unitAnswers.eyeScanStart(id, request);
+    if (request.port === 0) frames.at(-1)?.bytes.set([200], 11); // the first of its bands
+    return true;
+  };
+  scan(scope, a, "quick");
+  await seconds(4);
+  expect(a.scan?.shown).toBeGreaterThan(0.5);
+  stopScan(scope, a);
+  scan(scope, a, "quick");
+  while (!a.scan?.shown) await seconds(0.1);
+  expect(a.scan.shown).toBeLessThan(0.3);
+  stopScan(scope, a);
+  stopScan(scope, b);
+  await seconds(5);
+});
+
+it("a page that is shown again leaves a sweep by hand alone", async () => {
+  const scope = open(394);
+  beginScan(scope, scope.ports[0], "quick");
+  await healUnit(scope);
+  expect(sweeps()).toEqual([]);
 });
 
 it("a deep scan whose port changes its speed gives no figures", async () => {

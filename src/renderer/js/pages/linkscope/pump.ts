@@ -15,7 +15,7 @@ import { bandBits } from "./amounts.ts";
 import { arm, holdEqualisers } from "./arming.ts";
 import { pointOf } from "./ladder.ts";
 import type { Eye, EyeFrame } from "./records.ts";
-import { completeScan, INCOMPLETE, progress, refusalOf, stopScan, takeSweep } from "./session.ts";
+import { completeScan, INCOMPLETE, isRefused, progress, stopScan, takeSweep } from "./session.ts";
 import { FPGA, fpgaOf, mustWait, type Scan, type Scope, type ScopePort } from "./state.ts";
 import { createStream, type EyeStream, NO_EYE, type Restore } from "./stream.ts";
 import { answers, isGrid, likelySeconds, longestSeconds, SHAPES, type Sweep } from "./sweeps.ts";
@@ -72,7 +72,8 @@ export async function healUnit(scope: Scope): Promise<void> {
     await regardless(setBits(RECEIVERS, EQUALISERS_HELD, 0, "eq release"));
   }
   scope.pumping = false;
-  await startPump(scope); // for a click that came meanwhile
+  // for a click that came meanwhile; without a sequencer the host sweeps
+  if (fpgaOf(scope) >= FPGA.SEQUENCER) await startPump(scope);
 }
 
 interface Pump {
@@ -107,8 +108,7 @@ async function serve(pump: Pump, port: ScopePort): Promise<void> {
   const { scope, stream, armed } = pump;
   const { scan } = port;
   if (!scan || mustWait(scope, port)) return;
-  const refusal = refusalOf(scope, port);
-  if (refusal !== null) return stopScan(scope, port, { text: refusal });
+  if (isRefused(scope, port)) return;
   if (!armed.has(port)) {
     if (await arm(scope, port, pump.calls)) await stream.realign();
     armed.add(port);
@@ -157,6 +157,7 @@ async function sweepOnce(
   const { volumes, index } = port;
   const request = { ...SHAPES[sweep.shape].request, port: index, prescale: sweep.ps };
   eyeLog("kick", { ...request, sweep: scan.landed + 1 });
+  const leftover = stream.reader.begun(index); // of a sweep that was stopped
   if ((await calls.startSweep(request)) === false) throw new Error("the device refused the sweep");
 
   const since = Date.now();
@@ -188,7 +189,7 @@ async function sweepOnce(
     }
     if (!stopped) {
       const begun = stream.reader.begun(index);
-      const delivered = begun ? bandBits(begun) : 0;
+      const delivered = begun && begun !== leftover ? bandBits(begun) : 0;
       progress(scope, port, scan, { sweep, since, expected, delivered });
     }
 

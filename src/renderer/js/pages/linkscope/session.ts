@@ -16,10 +16,16 @@ export const NO_LINK = "no link on this port - the eye needs an incoming signal"
 export const INCOMPLETE = "deep scan incomplete";
 const TEN_GIG_ONLY = "the eye scan runs at 10G only - this port is linked at 1 Gb/s";
 
-/** Why the port's eye cannot be seen just now; null when it can. */
-export function refusalOf(scope: Scope, port: ScopePort): string | null {
-  if (linkLost(port)) return NO_LINK;
-  return port.oneGig && fpgaOf(scope) < FPGA.ONE_GIG ? TEN_GIG_ONLY : null;
+/** Ends the port's scan, if there is one, when its eye cannot be seen just now. */
+export function isRefused(scope: Scope, port: ScopePort): boolean {
+  if (linkLost(port)) {
+    stopScan(scope, port); // its card says why for as long as it is so
+  } else if (port.oneGig && fpgaOf(scope) < FPGA.ONE_GIG) {
+    stopScan(scope, port, { text: TEN_GIG_ONLY });
+  } else {
+    return false;
+  }
+  return true;
 }
 
 /** Less than this apart, a new estimate of the time left is an old one. */
