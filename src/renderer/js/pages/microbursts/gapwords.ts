@@ -34,6 +34,9 @@ export function gapWords(
 
 function spacing(min: number, max: number): string {
   const spread = max === 0 ? 1 : (max - min) / max;
-  if (spread < 0.15) return "{p}: evenly spaced";
+  if (spread < 0.15) {
+    // beyond its last count the unit tells no two gaps apart
+    return max >= SATURATED_GAP ? "{p}: gaps too long to measure" : "{p}: evenly spaced";
+  }
   return spread < 0.6 ? "{p}: unevenly spaced" : "{p}: frames arrive in bunches";
 }

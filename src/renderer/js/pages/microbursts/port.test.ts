@@ -31,6 +31,7 @@ it("works out the bandwidth from a counter that wraps", () => {
 it.each([
   [null, 0, "A: idle", null],
   [90, 100, "A: evenly spaced", "ok"],
+  [65535, 65535, "A: gaps too long to measure", "ok"],
   [60, 100, "A: unevenly spaced", "ok"],
   [12, 65535, "A: frames arrive in bunches", "ok"],
   [4, 100, "A: ≥ 1 gap(s) under 5 B", "bad"],
