@@ -136,6 +136,7 @@ export function createMicrobursts(context: PageContext): Page {
     port.bpc = bytesPerClock;
     if (windowScale !== port.winScale) {
       port.winScale = windowScale;
+      port.clear(); // its bins had another length
       relabelWindows();
     }
     // a reading taken before the unit took the change does not flip the switch back

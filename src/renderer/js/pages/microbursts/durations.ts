@@ -4,8 +4,8 @@ import { BarChart } from "../../chart/barchart.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { type ChartTheme, el, setText } from "../../ui.ts";
-import { binText } from "./detector.ts";
-import type { Ports } from "./port.ts";
+import { BINS, binText } from "./detector.ts";
+import { commonScale, type Ports } from "./port.ts";
 
 function shortCount(count: number): string {
   if (count < 1e3) return String(count);
@@ -26,18 +26,24 @@ export function createDurations(ports: Ports) {
     return { root, text };
   });
 
-  /** One axis for both ports: port A's. */
+  /** One axis for both ports. */
   function relabel(): void {
-    const [{ hist, winScale }] = ports;
-    const bins = hist.map((_, bin) => binText(bin, winScale));
+    const scale = commonScale(ports);
+    const bins = Array.from({ length: BINS }, (_, bin) => binText(bin, scale));
     chart.setCategories(
       bins.map((label) => ({ label, hint: t("bursts of {bin}", { bin: label }) })),
     );
+    count();
+  }
+
+  function count(): void {
+    const scale = commonScale(ports);
+    chart.setData(ports.map((port) => port.histOn(scale)));
   }
 
   /** `last` are the bursts of the port's last second. */
   function renderHistLine(port: Ports[number], last: number): void {
-    chart.setData(ports.map(({ hist }) => hist));
+    count();
     const total = port.hist.reduce((sum, count) => sum + count, 0);
     const told = { total, last, pct: fixed(port.lastSat, 2) };
     const words = "{total} bursts - last second {last} - link flat out {pct} % of it";

@@ -3,7 +3,6 @@
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { chartOf, chartsOf, note, type ReportBlock, table } from "../../report.ts";
-import { binText } from "./detector.ts";
 import type { createDurations } from "./durations.ts";
 import {
   bytesText,
@@ -35,7 +34,7 @@ export function findings(found: Found): (ReportBlock | null)[] {
   const watched = ports.filter(({ watching }) => watching);
   if (watched.length === 0) return [];
 
-  const lasted = durationRows(ports);
+  const lasted = durationRows(durations);
   return [
     table(
       t("Bursts"),
@@ -62,9 +61,9 @@ export function findings(found: Found): (ReportBlock | null)[] {
   ];
 }
 
-function durationRows([a, b]: Ports) {
-  return a.hist
-    .map((count, bin) => [binText(bin, a.winScale), count, b.hist[bin] ?? 0])
+function durationRows({ chart: { cats, data } }: Found["durations"]) {
+  return cats
+    .map(({ label }, bin) => [label, ...data.map((counts) => counts[bin] ?? 0)])
     .filter(([, ...counts]) => counts.some((count) => count !== 0));
 }
 

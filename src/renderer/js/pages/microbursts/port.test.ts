@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
+import { binText } from "./detector.ts";
 import { gapWords } from "./gapwords.ts";
 import { DetectorPort } from "./port.ts";
 
@@ -16,6 +17,17 @@ it("counts a second once, and draws the seconds of one reading a second apart", 
   expect(port).toMatchObject({ secBursts: 10, lastSat: 10 });
   expect(port.hist.slice(0, 2)).toEqual([10, 0]);
   expect(times(50, second(6), second(7))).toEqual([49, 50]); // the clock was set back
+});
+
+it("names the bursts of a slower port beside a faster one by how long they lasted", () => {
+  const port = new DetectorPort(1);
+  port.winScale = 8;
+  port.hist = [4, 3, 0, 0, 0, 0, 0, 0, 1, 0, 0, 2];
+  expect(port.histOn(8)).toBe(port.hist);
+  const named = port
+    .histOn(1)
+    .flatMap((count, bin) => (count ? [`${binText(bin, 1)}: ${count}`] : []));
+  expect(named).toEqual(["<105 µs: 4", "<210 µs: 3", "≥13.4 ms: 3"]);
 });
 
 it("works out the bandwidth from a counter that wraps", () => {

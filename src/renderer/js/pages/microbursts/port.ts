@@ -14,6 +14,9 @@ export interface TimedSecond {
 /** In percent of the link: the bandwidth, and the peak over each window. */
 export type Load = [bandwidth: number, ...peaks: number[]];
 
+/** Each bin ends at twice the duration of the one before: eight times longer are three further. */
+const BINS_TO_1G = 3;
+
 const percent = (part: number, whole: number) => Math.min(100, (100 * part) / whole);
 
 export class DetectorPort {
@@ -67,6 +70,17 @@ export class DetectorPort {
     });
   }
 
+  /** Bursts by the bins of that scale: the port's own, or the finer one. */
+  histOn(scale: WindowScale): readonly number[] {
+    if (scale === this.winScale) return this.hist;
+    const hist = Array<number>(BINS).fill(0);
+    for (const [own, count] of this.hist.entries()) {
+      const bin = Math.min(own + BINS_TO_1G, BINS - 1);
+      hist[bin] = (hist[bin] ?? 0) + count;
+    }
+    return hist;
+  }
+
   loadOf({ wireBytes, winPeakBytes = [] }: SecondSummary): Load {
     const peaks = WINDOW_CLOCKS.map((clocks, k) =>
       percent(winPeakBytes[k] ?? 0, clocks * this.winScale * this.bpc),
@@ -86,3 +100,7 @@ export class DetectorPort {
 
 /** A port for A and one for B. */
 export type Ports = readonly [DetectorPort, DetectorPort];
+
+/** The finer of the ports' scales, for what names durations of both. */
+export const commonScale = (ports: Ports): WindowScale =>
+  ports.every(({ winScale }) => winScale === 8) ? 8 : 1;

@@ -22,7 +22,7 @@ import { SHORTEST, shortestText } from "./detector.ts";
 import { parseFilter } from "./filter.ts";
 import { openInWireshark, selectedSpan } from "./handoff.ts";
 import { eventMarks } from "./marks.ts";
-import type { DetectorPort, Ports } from "./port.ts";
+import { commonScale, type DetectorPort, type Ports } from "./port.ts";
 import { pickedOf, type SenderLine, senderLines } from "./rows.ts";
 import { type CoveredFold, SenderStore } from "./store.ts";
 
@@ -181,7 +181,7 @@ export function createSenders(context: PageContext, ports: Ports) {
       eventMarks(markTimes[port].concat(hoverTimes[port]), at),
 
     relabel(): void {
-      const scale = ports.every(({ winScale }) => winScale === 8) ? 8 : 1;
+      const scale = commonScale(ports);
       for (const [place, option] of [...shortest.options].entries()) {
         if (place > 0) setText(option, shortestText(place, scale));
       }
