@@ -1,9 +1,9 @@
 /** The tunnels that arrive at a port, and the one it settles on. */
 
-import { BY_NAME, keyOf, pickedEncap } from "../shared/tunnel.ts";
+import { BY_NAME, keyOf, pickedEncap, type TunnelShape } from "../shared/tunnel.ts";
 import { ipToString } from "./addresses.ts";
 import { matchRules, type TunnelPacket } from "./classify.ts";
-import type { Port, SeenKind } from "./run.ts";
+import type { Port, SeenKind, Sender } from "./run.ts";
 
 /** The traffic is anybody's: what is kept of it has an end. */
 const MOST_KINDS = 1000;
@@ -18,34 +18,39 @@ export function countTunnel(port: Port, packet: TunnelPacket, frame: Uint8Array)
   port.tunnelFrames++;
   port.lastTunnel = Date.now();
   port.bytes += frame.length;
-  learned.lastSource = `${packet.srcMac} (${ipToString(packet.srcIp)})`;
-  learned.lastSrcMac = packet.srcMac;
-  learned.sessionId = packet.id ?? learned.sessionId;
-  if (learned.sources.size < MOST_SOURCES) learned.sources.add(learned.lastSource);
+  const source = `${packet.srcMac} (${ipToString(packet.srcIp)})`;
+  if (learned.sources.size < MOST_SOURCES) learned.sources.add(source);
 
   const key = keyOf(packet);
-  countKind(learned.kinds, key, packet, frame);
+  const sender = { lastSource: source, lastSrcMac: packet.srcMac, sessionId: packet.id };
+  countKind(learned.kinds, key, packet, sender, frame);
   if (isToSettle(port, key, packet)) {
     const { encap, offset, inner, vlan, innerEtype } = packet;
     const rules = matchRules(frame, packet);
     learned.tunnel = { encap, offset, inner, vlan, innerEtype, rules };
     port.behind = true;
   }
+  // Another tunnel's would stand beside the one that the port settled on.
+  if (!learned.tunnel || isOf(learned.tunnel, packet)) Object.assign(learned, sender);
 }
+
+const isOf = (tunnel: TunnelShape | null, { encap, offset }: TunnelPacket): boolean =>
+  tunnel?.encap === encap && tunnel.offset === offset;
 
 function countKind(
   kinds: Map<string, SeenKind>,
   key: string,
   packet: TunnelPacket,
+  sender: Sender,
   frame: Uint8Array,
 ): void {
   const known = kinds.get(key);
   if (known) {
     known.frames++;
   } else if (kinds.size < MOST_KINDS) {
-    const { encap, offset, inner, vlan, innerEtype, vid, srcMac } = packet;
+    const { encap, offset, inner, vlan, innerEtype, vid } = packet;
     const kind = { key, encap, offset, inner, vlan, innerEtype, vid, frames: 1 };
-    const marks = { rules: matchRules(frame, packet), srcMac };
+    const marks = { rules: matchRules(frame, packet), sender };
     kinds.set(key, kinds.size < MOST_MARKED ? { ...kind, marks } : kind);
   }
 }
@@ -54,8 +59,7 @@ function countKind(
 function isToSettle({ pick, learned, hw }: Port, key: string, packet: TunnelPacket): boolean {
   const { tunnel } = learned;
   if (pick === null) return !tunnel && !hw.armed;
-  const isThere = tunnel?.encap === packet.encap && tunnel.offset === packet.offset;
-  return isPicked(pick, { key, encap: packet.encap }) && !isThere;
+  return isPicked(pick, { key, encap: packet.encap }) && !isOf(tunnel, packet);
 }
 
 /** Takes another choice: a tunnel that has been seen is settled on at once. */
@@ -68,7 +72,7 @@ export function choose(port: Port, pick: string | null): void {
   if (!kind?.marks) return;
   const { encap, offset, inner, vlan, innerEtype, marks } = kind;
   learned.tunnel = { encap, offset, inner, vlan, innerEtype, rules: marks.rules };
-  learned.lastSrcMac = marks.srcMac;
+  Object.assign(learned, marks.sender);
 }
 
 /** The most frequent first. */

@@ -57,9 +57,16 @@ export interface Run {
   error: string | null;
 }
 
+/** Who sent a tunnel's packet, and its VNI, session or key. */
+export interface Sender {
+  lastSource: string | null;
+  lastSrcMac: string | null;
+  sessionId: number | null;
+}
+
 /** A kind that has arrived, and the marks of its first packet where they were kept. */
 export interface SeenKind extends TunnelKind {
-  readonly marks?: { readonly rules: readonly ByteRule[]; readonly srcMac: string };
+  readonly marks?: { readonly rules: readonly ByteRule[]; readonly sender: Sender };
 }
 
 export interface SettledTunnel extends TunnelShape {
@@ -100,14 +107,11 @@ export interface Port {
 }
 
 /** What the traffic taught since the port was switched on. */
-export interface Learned {
+export interface Learned extends Sender {
   vid: number;
   readonly kinds: Map<string, SeenKind>;
   tunnel: SettledTunnel | null;
   readonly sources: Set<string>;
-  lastSource: string | null;
-  lastSrcMac: string | null;
-  sessionId: number | null;
 }
 
 export const nothingLearned = (): Learned => ({

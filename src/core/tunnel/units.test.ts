@@ -141,6 +141,17 @@ test.each(["VXLAN", "ERSPAN type II", "GRE (Ethernet)", "IP in IP"] as const)(
   },
 );
 
+test("of several tunnels, number and sender are those of the one settled on", async () => {
+  await open(448);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await until(() => tunnelend.status(unit)?.watching);
+  play([TUNNELS.VXLAN, TUNNELS["ERSPAN type II"]].map((packet) => ethernet(0x0800, packet)));
+  await until(() => told().tunnelFrames === 2);
+  expect(told()).toMatchObject({ encap: "VXLAN", sessionId: 0x1234 });
+  await set({ pick: "name:ERSPAN type II" });
+  expect(told()).toMatchObject({ encap: "ERSPAN type II", sessionId: 0x42 });
+});
+
 test("refusals leave the port as it was", async () => {
   await open(447);
   await set({ enabled: true, ip: ENDPOINT_IP, vlan: "300" });
