@@ -149,9 +149,8 @@ export function createTunnel(context: PageContext): Page {
     },
 
     onSample({ inline, tunnel, selfTest }) {
-      if (tunnel === null && status) {
-        // The device host ended, and the endpoints with it: another one runs now.
-        status = null;
+      // The device host began anew, or ended before the last change reached it.
+      if (tunnel === null && available() && settings.some(({ enabled }) => enabled)) {
         takeStored();
         void applyStored();
       }
