@@ -36,7 +36,7 @@ export function showTooltip(over: Element, text: string): void {
   const below = box.bottom + MARGIN;
   const fits = below + height <= innerHeight;
   tooltip.style.left = `${Math.min(centred, innerWidth - width - MARGIN)}px`;
-  tooltip.style.top = `${fits ? below : box.top - MARGIN - height}px`;
+  tooltip.style.top = `${fits ? below : Math.max(MARGIN, box.top - MARGIN - height)}px`;
 }
 
 /** Gives an element another tooltip, or none, in words that are ready to be shown. */
