@@ -392,14 +392,14 @@ it("draws of a long table what is in sight, and chooses its rows by pointer and 
     log(drawn < 100);`);
   expect(await said(on)).toEqual(["none", "true"]);
   const place = (n: number) => `.long tbody tr[aria-rowindex="${n + 2}"]`;
-  const click = async (n: number, key?: "Shift" | "Control") => {
+  const click = async (n: number, key?: "Shift" | "Control" | "Meta") => {
     if (key) await on.keyboard.down(key);
     await on.click(place(n));
     if (key) await on.keyboard.up(key);
   };
   await click(3);
   await click(5, "Control");
-  await click(3, "Control");
+  await click(3, "Meta");
   await click(7, "Shift");
   await click(4);
   expect(await said(on)).toEqual(["3", "3+5", "5", "5+6+7", "4"]);

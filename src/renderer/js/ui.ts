@@ -28,7 +28,7 @@
  *   factTable: facts with verdicts, parted into sections
  *   treeTable: rows that refresh, unfold, are selected and leafed through
  *   longTable: tens of thousands of rows, drawn as they scroll into sight
- *   chooseRow, keyboardRows: what a click on a row selects, and the same by keyboard
+ *   chooseRow, isAdding, keyboardRows: what a click on a row selects, and the same by keyboard
  *   reorderRows, moved: rows that are dragged to another place
  *
  * Above the pages
@@ -101,7 +101,7 @@ export type { MenuItem, ValueItem } from "./ui/menuitems.ts";
 export { installWheelRule } from "./ui/numberfields.ts";
 export { progressBar } from "./ui/progress.ts";
 export { moved, reorderRows } from "./ui/reorder.ts";
-export { chooseRow, keyboardRows } from "./ui/rows.ts";
+export { chooseRow, isAdding, keyboardRows } from "./ui/rows.ts";
 export { saveButton } from "./ui/savebutton.ts";
 export {
   differsFromSaved,

@@ -6,6 +6,7 @@
 import { t } from "../i18n.ts";
 import { el } from "./element.ts";
 import { linesInSight } from "./linesinsight.ts";
+import { type ClickKeys, isAdding } from "./rows.ts";
 
 export interface LongColumn {
   readonly label: string;
@@ -106,9 +107,9 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
     onSelect?.(selection);
   }
 
-  function pick(place: number, keys: { ctrlKey?: boolean; shiftKey?: boolean }): void {
+  function pick(place: number, keys: ClickKeys): void {
     cursor = place;
-    if (keys.ctrlKey) {
+    if (isAdding(keys)) {
       if (!selection.delete(place)) selection.add(place);
     } else if (keys.shiftKey && selection.size > 0) {
       const from = Math.max(...selection);
@@ -129,7 +130,7 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
     if (to !== null) {
       cursor = to;
       sight.reveal(to);
-      if (event.ctrlKey) mark();
+      if (isAdding(event)) mark();
       else pick(to, event);
     } else if (event.key === " ") {
       pick(Math.max(0, cursor), { ctrlKey: true });

@@ -1,5 +1,10 @@
 /** How the rows of a table are chosen: by one rule for clicks, and by keyboard as by pointer. */
 
+export type ClickKeys = Partial<Pick<MouseEvent, "shiftKey" | "ctrlKey" | "metaKey">>;
+
+/** Whether a click adds to what is selected: a Mac has its Command key for that. */
+export const isAdding = ({ ctrlKey, metaKey }: ClickKeys): boolean => !!ctrlKey || !!metaKey;
+
 /**
  * Changes a selection as a click on a row does, and answers the row that the next Shift range starts
  * from. `order` holds the rows drawn, top to bottom.
@@ -9,18 +14,18 @@ export function chooseRow<Key>(
   order: readonly Key[],
   anchor: Key | null,
   clicked: Key,
-  { shiftKey, ctrlKey }: Pick<MouseEvent, "shiftKey" | "ctrlKey">,
+  keys: ClickKeys,
 ): Key {
   const from = anchor === null ? -1 : order.indexOf(anchor);
-  if (shiftKey && anchor !== null && from >= 0) {
-    if (!ctrlKey) selection.clear();
+  if (keys.shiftKey && anchor !== null && from >= 0) {
+    if (!isAdding(keys)) selection.clear();
     const to = order.indexOf(clicked);
     const range = order.slice(Math.min(from, to), Math.max(from, to) + 1);
     for (const each of range) selection.add(each);
     return anchor;
   }
   const only = selection.size === 1 && selection.has(clicked);
-  if (ctrlKey) {
+  if (isAdding(keys)) {
     if (!selection.delete(clicked)) selection.add(clicked);
   } else {
     selection.clear();

@@ -1,7 +1,7 @@
 /** What the pointer does in the frame table: it selects rows and opens their menus. */
 
 import { CONTROLS } from "../../../ui/controls.ts";
-import { chooseRow } from "../../../ui.ts";
+import { chooseRow, isAdding } from "../../../ui.ts";
 import { openCellMenu } from "../cellmenu.ts";
 import type { PacketGen } from "../parts.ts";
 import type { Selection } from "../records.ts";
@@ -52,10 +52,10 @@ export function takeClicks(
   }
 
   body.addEventListener("click", (event) => {
-    const { ctrlKey, shiftKey, detail } = event;
+    const plain = !isAdding(event) && !event.shiftKey;
     const found = hit(event);
     if (!found || onControl(event)) return;
-    if (detail > 1 && !ctrlKey && !shiftKey) return; // the other half of a double click
+    if (event.detail > 1 && plain) return; // the other half of a double click
     holder.focus({ preventScroll: true });
     cursor.aim(found.cell.cellIndex);
     before = state.now;
@@ -63,7 +63,7 @@ export function takeClicks(
     const sel = new Set(state.now.sel);
     const from = chooseRow(sel, [...frames.keys()], anchor < 0 ? null : anchor, found.place, event);
     state.change({ sel, anchor: from, cursor: found.place });
-    if (!ctrlKey && !shiftKey) awaitSecondClick(found);
+    if (plain) awaitSecondClick(found);
   });
 
   body.addEventListener("contextmenu", (event) => {
