@@ -102,6 +102,7 @@ describe("editFrame", () => {
     ["a later fragment", later, "dport", "9", "This frame has no TCP or UDP port"],
     ["an extension header", ipv6(0, new Uint8Array(8)), "src", "::", "The checksum that covers"],
     ["DCCP", ipv4(33, new Uint8Array(20)), "dst", "1.2.3.4", "The checksum that covers"],
+    ["AH", ipv4(51, new Uint8Array(44)), "src", "1.2.3.4", "The checksum that covers"],
     ["IPv6", udp6, "ipid", "1", "An IPv6 packet has no Identification field"],
     ["UDP", datagram, "seq", "1", "This frame is not TCP"],
     ["another column", datagram, "gap", "1", "This column cannot be edited"],

@@ -113,8 +113,8 @@ export interface IpFieldMap extends TransportFields {
 
 /** Next headers whose checksum is written here, or does not cover the addresses. */
 const V6_ADDRESSES = new Set([4, TCP, UDP, 41, 47, 50, ICMP6, 59]);
-/** DCCP and UDP-Lite cover the addresses by a checksum that nobody writes here. */
-const V4_NO_ADDRESSES = new Set([33, 136]);
+/** DCCP, UDP-Lite and what AH carries cover the addresses by a checksum that nobody writes here. */
+const V4_NO_ADDRESSES = new Set([33, 51, 136]);
 
 const SHORTEST = new Map([
   [TCP, 20],
