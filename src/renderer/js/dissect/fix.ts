@@ -1,14 +1,19 @@
 import { type DissectOptions, takeApart } from "./frame.ts";
 import type { ChecksumSite, FrameNode } from "./nodes.ts";
 
-/** The checksums below the nodes that can be written, outermost first. */
-export function sitesOf(nodes: readonly FrameNode[], found: ChecksumSite[] = []): ChecksumSite[] {
-  for (const { fix, children } of nodes) {
-    if (fix) {
-      found.push(fix);
+/** The checksums below the nodes that can be written, or that can only follow, outermost first. */
+export function sitesOf(
+  nodes: readonly FrameNode[],
+  kind: "fix" | "partFix" = "fix",
+  found: ChecksumSite[] = [],
+): ChecksumSite[] {
+  for (const node of nodes) {
+    const site = node[kind];
+    if (site) {
+      found.push(site);
     }
-    if (children.length > 0) {
-      sitesOf(children, found);
+    if (node.children.length > 0) {
+      sitesOf(node.children, kind, found);
     }
   }
   return found;

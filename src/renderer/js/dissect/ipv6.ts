@@ -41,7 +41,8 @@ function extensionSize(f: Uint8Array, header: number, at: number): number {
 
 /**
  * Where a Routing header with segments left keeps the final destination, over which the transport
- * checksum was made: 0 when it holds none in full, undefined when the packet has arrived.
+ * checksum was made: the frame's end when it holds none in full, undefined when the packet has
+ * arrived.
  */
 function finalDestination(f: Uint8Array, at: number, size: number): number | undefined {
   const [type, left] = [f[at + 2], f[at + 3]];
@@ -49,10 +50,10 @@ function finalDestination(f: Uint8Array, at: number, size: number): number | und
     return undefined;
   }
   if (size < 24) {
-    return 0;
+    return f.length;
   }
   // Segment routing lists the last segment first, the source route of type 0 last.
-  return type === 4 || type === 2 ? at + 8 : type === 0 ? at + size - 16 : 0;
+  return type === 4 || type === 2 ? at + 8 : type === 0 ? at + size - 16 : f.length;
 }
 
 const HOME_ADDRESS = 0xc9;
@@ -131,7 +132,7 @@ export const ipv6: Dissector = (ctx, at, end) => {
       partial ||= (word & 1) === 1;
     } else if (header === ROUTING) {
       dst = finalDestination(f, o, Math.min(size, stop - o)) ?? dst;
-      partial ||= dst === 0;
+      partial ||= dst === f.length;
     } else if (header === DESTINATION) {
       src = homeAddress(f, o, Math.min(o + size, stop)) ?? src;
     }

@@ -1,3 +1,4 @@
+import { fold } from "../../../core/shared/frame/checksum.ts";
 import { be16, hex, sumText } from "./bytes.ts";
 
 /** Why an edit was refused: a sentence with {placeholders}, and their values beside it. */
@@ -96,6 +97,8 @@ export interface FrameNode {
   mask: string | undefined;
   ed: EditDescriptor | undefined;
   fix: ChecksumSite | undefined;
+  /** The site of a checksum that covers more than the frame holds: it only follows edits. */
+  partFix: ChecksumSite | undefined;
   lenOf: LengthSite | undefined;
   /** The layer's pointers to bytes that an edit may move: each counts the bytes before them. */
   pointers: readonly LengthSite[];
@@ -159,6 +162,7 @@ function node(
     mask: undefined,
     ed: undefined,
     fix: undefined,
+    partFix: undefined,
     lenOf: undefined,
     pointers: NO_POINTERS,
     final: undefined,
@@ -304,8 +308,23 @@ export function bits(
 }
 
 /**
+ * The checksum at `at` after an edit of `old`, though some of what it covers is not in the frame:
+ * by RFC 1624, what was right stays right.
+ */
+function carriedOver(
+  old: Uint8Array,
+  frame: Uint8Array,
+  at: number,
+  compute: ChecksumSite["compute"],
+): number {
+  const have = be16(frame, at);
+  const change = compute(frame) - compute(old);
+  return change === 0 ? have : ~fold(have + change + 0xffff) & 0xffff;
+}
+
+/**
  * A two-byte checksum with its verdict, and the site that rewrites it. `whole` says whether all that
- * it covers is there: without that there is neither a verdict nor a site.
+ * it covers is there: without that there is no verdict, and the checksum can only follow edits.
  */
 export function checked(
   key: string,
@@ -318,7 +337,9 @@ export function checked(
   const have = be16(f, at);
   if (!whole) {
     const unverified = "[unverified: not all of it is in the frame]";
-    return field(key, name, `${hex(have, 4)} ${unverified}`, at, 2);
+    const part = field(key, name, `${hex(have, 4)} ${unverified}`, at, 2);
+    part.partFix = { at, size: 2, compute: (frame) => carriedOver(f, frame, at, compute) };
+    return part;
   }
   const made = field(key, name, sumText(have, compute(f), 4), at, 2);
   made.fix = { at, size: 2, compute };

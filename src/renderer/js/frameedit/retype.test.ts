@@ -86,6 +86,22 @@ describe("retype", () => {
     }
   });
 
+  it("keeps a right checksum right in a fragment, which holds a part of what it covers", () => {
+    const whole = udp(9000, new Uint8Array(80));
+    const first = (frame: Uint8Array) => {
+      const fragment = frame.slice(0, 80);
+      fragment.set([0, 66, 0, 1, 0x20], 16);
+      return fixChecksums(fragment);
+    };
+    for (const [path, text] of [
+      ["/ip/dst", "10.9.8.7"],
+      ["/udp/sport", "1234"],
+      ["/udp/checksum", "0x1234"],
+    ] as const) {
+      expect(type(first(whole), path, text)).toEqual(first(type(whole, path, text) as Uint8Array));
+    }
+  });
+
   it("does not let a length grow into a type", () => {
     const packet = udp(514, join("<1>a")).subarray(14);
     const snap = ether(8 + packet.length, join(fromHex("aaaa03 000000 0800"), packet));

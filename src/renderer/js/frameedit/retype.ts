@@ -35,8 +35,11 @@ export function afterEdit(
       .map(({ at }) => (at >= end ? at + delta : at)),
   );
   const sites = sitesOf(takeApart(data, how));
+  // A fragment's checksum covers the other fragments, too, and a cut frame's what is not there.
+  const parts = delta === 0 ? sitesOf(before, "partFix") : [];
   const unread = sites.flatMap(({ at }) => (old.has(at) ? [] : [at]));
-  return { data, sites, keep: [...typed, ...unread] };
+  const all = parts.length > 0 ? [...sites, ...parts].sort((a, b) => a.at - b.at) : sites;
+  return { data, sites: all, keep: [...typed, ...unread] };
 }
 
 /**
