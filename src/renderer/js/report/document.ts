@@ -108,9 +108,11 @@ function identityRows({ dev, appVersion, t = (text) => text }: ReportContents): 
 /** `%LOGO%` stands for the wordmark, which the application process puts in. */
 export function buildDocument(contents: ReportContents): ReportDocument {
   const { sections, dev, title, lang = "en", t = (text: string) => text } = contents;
-  const span = sections
-    .map(({ html }) => /<p class="r-span">(.*?)<\/p>/s.exec(html)?.[1])
-    .find((found) => found !== undefined);
+  // each chart has a picture for the older samples first, and one up to now last
+  const spans = sections.flatMap(({ html }) => [
+    ...html.matchAll(/<p class="r-span">(.*?) → (.*?)<\/p>/gs),
+  ]);
+  const [from, until] = [spans[0]?.[1], spans.at(-1)?.[2]];
   const unit = [dev?.name || dev?.model || "", dev?.mac && ` · ${dev.mac}`];
   const head = [
     '<section class="r-cover">',
@@ -118,7 +120,7 @@ export function buildDocument(contents: ReportContents): ReportDocument {
     `<h1>${escaped(title)}</h1>`,
     `<p class="r-sub">${escaped(unit.filter(Boolean).join(""))}</p>`,
     `<p class="r-when">${escaped(t("Written"))} ${escaped(new Date().toLocaleString())}`,
-    span === undefined ? "" : `<br>${escaped(t("Covering"))} ${span}`,
+    from ? `<br>${escaped(t("Covering"))} ${from} → ${until}` : "",
     "</p>",
     `<h3 class="r-toc-title">${escaped(t("Contents"))}</h3>`,
     `<ol class="r-toc">${sections.map((part) => `<li>${escaped(part.title)}</li>`).join("")}</ol>`,
