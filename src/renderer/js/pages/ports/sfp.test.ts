@@ -58,6 +58,15 @@ it("names what it knows, and shows the rest as it is", () => {
   });
 });
 
+it("reads the rate of a module beyond 25.4 Gb/s where that keeps it", () => {
+  const fast = module({ 12: 0xff, 66: 0x67, 67: 1 }, { nominalRateMbps: 25_500 });
+  expect(valuesOf(fast, null)).toMatchObject({
+    "Bitrate, nominal": "25750 Mbps",
+    "Upper bitrate margin": "1 %",
+    "Lower bitrate margin": "1 %",
+  });
+});
+
 it("gives a copper module no wavelength", () => {
   const cable = module({ 8: 0x04, 60: 1 }); // where it names the standard it follows
   for (const copper of [cable, module()]) {

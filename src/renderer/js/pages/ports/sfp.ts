@@ -44,6 +44,8 @@ export function decode(module: SfpModule | null, live: SfpDom | null): readonly 
   const page = unb64(module.raw) ?? new Uint8Array();
   const byte = (at: number) => page[at] ?? 0;
   const named = (names: Names, at: number) => names.get(byte(at)) ?? hex(byte(at), 2);
+  // a rate too high for its own byte stands in that of the upper margin
+  const isFast = byte(12) === 0xff;
   return [
     ["Module"],
     ["Status", "Present"],
@@ -54,8 +56,8 @@ export function decode(module: SfpModule | null, live: SfpDom | null): readonly 
     ["Date code", dateText(page)],
     ["Serial number", module.serial || "—"],
     ["Interface"],
-    ["Bitrate, nominal", specified(module.nominalRateMbps, "Mbps")],
-    ["Upper bitrate margin", specified(byte(66), "%")],
+    ["Bitrate, nominal", specified(isFast ? byte(66) * 250 : module.nominalRateMbps, "Mbps")],
+    ["Upper bitrate margin", specified(byte(isFast ? 67 : 66), "%")],
     ["Lower bitrate margin", specified(byte(67), "%")],
     ["Encoding", named(ENCODINGS, 11)],
     ["Rate ID", byte(13) === 0 ? "Unspecified" : hex(byte(13), 2)],
