@@ -27,6 +27,17 @@ test("calls that fail say why", async () => {
   expect(await host.call({ kind: "dev", id, method: "pktgenStop", args: [0] })).toBe(false);
 });
 
+test("a unit's clock is set from its receiver only once that has the time", async () => {
+  start("tap");
+  await listed(TAP);
+  const id = host.idOf(TAP);
+  simSet("tap", "gnss", "search");
+  const refused = { ok: false, error: "No GPS time (no fix)" };
+  await soon(async () => expect(await host.cap(id, "timingSet", "gps")).toEqual(refused));
+  simSet("tap", "gnss", "fixed");
+  await soon(async () => expect(await host.cap(id, "timingSet", "gps")).toEqual({ ok: true }));
+});
+
 test("two programs that change a unit's features at once keep each other's setting", async () => {
   start("tap");
   await listed(TAP);

@@ -96,6 +96,9 @@ export interface GpsTime {
   day: number;
 }
 
+/** A receiver without a fix tells the epoch of the satellites' clock. */
+export const isGpsTime = ({ year }: GpsTime): boolean => year >= 2000;
+
 export interface TimingStatus {
   /** 0 available, 1 absent, 2 fitted but locked at start. */
   boardState: number;

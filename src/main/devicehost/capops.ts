@@ -10,6 +10,7 @@ import * as memcapture from "../../core/memcapture.ts";
 import type { TimeOptions } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
+import { isGpsTime } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
@@ -173,6 +174,8 @@ async function setClock(
 ): Promise<{ ok: boolean; error?: string }> {
   const handle = await memcapture.ddHandleOf(entry);
   if (handle === null) return { ok: false, error: "device busy" };
+  const told = source === "gps" && capture.timingStatus(handle);
+  if (told && !isGpsTime(told.gpsTime)) return { ok: false, error: "No GPS time (no fix)" };
   try {
     const time = await timingTimeFor(source, options);
     const ok = capture.timingSet(handle, time);

@@ -1,7 +1,12 @@
 /** What the timing board tells: its references, its satellites, and how far the timestamps are off. */
 
 import { twoDigits } from "../../../../core/shared/clocktext.ts";
-import type { GpsTime, Reading, TimingStatus } from "../../../../core/shared/reading.ts";
+import {
+  type GpsTime,
+  isGpsTime,
+  type Reading,
+  type TimingStatus,
+} from "../../../../core/shared/reading.ts";
 import { LinearChart } from "../../chart/linearchart.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
@@ -85,9 +90,8 @@ export function nsLabel(ns: number): string {
   return `${fixed(Math.round(ns))} ns`;
 }
 
-/** A receiver without a fix tells the epoch of the satellites' clock. */
 function gpsTimeText(time: GpsTime | undefined): string {
-  if (!time || time.year < 2000) return t("No GPS time (no fix)");
+  if (!time || !isGpsTime(time)) return t("No GPS time (no fix)");
   const date = `${twoDigits(time.day)}/${twoDigits(time.month)}/${time.year}`;
   return `${date} ${[time.hour, time.minute, time.second].map(twoDigits).join(":")} (UTC)`;
 }
