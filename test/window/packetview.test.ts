@@ -189,6 +189,11 @@ describe("bytes", () => {
     expect([(await row(0))[60], (await row(1))[60]]).toEqual([0x0f, 0x0f]);
     await press(page, "Control+z");
     expect([(await row(0))[60], (await row(1))[60]]).toEqual([0x5a, 0x34]);
+
+    await type("7");
+    await press(page, "Control+z");
+    await type("8"); // in place of the 7
+    expect((await row(0))[60]).toBe(0x8a);
   });
 
   it("are marked, inserted and deleted by keyboard", async () => {

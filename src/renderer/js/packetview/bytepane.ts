@@ -72,10 +72,11 @@ export function createBytePane({ editing, copy, onHover }: BytePaneOptions): Byt
   /** One digit at a time: the caret goes on once a byte has both. */
   function type(digit: number, run: Caret): void {
     const [place] = spans(run);
-    const old = run.half ?? editing.frames[0]?.bytes[place] ?? 0;
-    const byte = run.half === undefined ? digit * 16 + (old & 0x0f) : (old & 0xf0) + digit;
+    const old = editing.frames[0]?.bytes[place] ?? 0;
+    const isSecond = run.half === old; // the first one may have been undone
+    const byte = isSecond ? (old & 0xf0) + digit : digit * 16 + (old & 0x0f);
     if (!editing.take(setBytes(editing.frames, place, [byte]), "hex")) return;
-    put(run.half === undefined ? { ...at(place), half: byte } : at(within(place + 1)));
+    put(isSecond ? at(within(place + 1)) : { ...at(place), half: byte });
   }
 
   function insert(run: Caret): void {
