@@ -167,6 +167,24 @@ it("the row that was gone to stays in sight when PACKET VIEW takes half of the r
   expect([before > 0, await scrolled()]).toEqual([true, before]);
 });
 
+it("a double click opens its cell's menu, also while something else is typed", async () => {
+  await openLong(1);
+  const doubleClick = async (row: number) => {
+    await w.page.click(cell(row, 4), { count: 2 });
+    await w.page.waitForSelector(".ctxmenu ::-p-text(Frame size)");
+  };
+  await w.page.click(`${cell(3, 11)} input`, { count: 3 });
+  await w.page.keyboard.type("55");
+  await doubleClick(9);
+  await w.page.keyboard.type("70");
+  await doubleClick(2); // gives the other one up
+  await w.page.keyboard.type("80");
+  await press(w.page, "Enter");
+  expect(await text(cell(2, 4))).toEqual(["80"]);
+  expect(await text(cell(9, 4))).toEqual(["60"]);
+  expect(await w.page.$eval(`${cell(3, 11)} input`, ({ value }) => value)).toBe("55.0016");
+});
+
 it("up and down lead from gap to gap, also to those that are not drawn", async () => {
   await openLong(1);
   await w.page.click(`${cell(3, 11)} input`);

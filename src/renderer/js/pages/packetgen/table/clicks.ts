@@ -10,7 +10,7 @@ import { placeOf } from "./line.ts";
 
 export function takeClicks(
   page: PacketGen,
-  { holder, body, columns }: Grid,
+  { holder, body, sight, columns }: Grid,
   cursor: CellCursor,
 ): void {
   const { state } = page;
@@ -33,7 +33,7 @@ export function takeClicks(
    * Takes what follows a first click, wherever it lands: PACKET VIEW opens with the selection, and the
    * cell may have moved away from under the pointer.
    */
-  function awaitSecondClick({ column, place }: NonNullable<ReturnType<typeof hit>>): void {
+  function awaitSecondClick({ cell, column, place }: NonNullable<ReturnType<typeof hit>>): void {
     gesture.abort();
     gesture = new AbortController();
     const take = (event: MouseEvent) => {
@@ -44,8 +44,12 @@ export function takeClicks(
       gesture.abort();
       // for all rows that were selected when it began
       if (before.sel.has(place)) state.change({ sel: before.sel, anchor: before.anchor });
-      const cell = cursor.reveal();
-      if (cell) openCellMenu(page, place, column, cell);
+      // once the cards have shared their height: the menu stands by its cell, and a scroll closes it
+      requestAnimationFrame(() => requestAnimationFrame(open));
+    };
+    const open = () => {
+      const there = sight.lines.get(place)?.root.cells[cell.cellIndex];
+      if (there) openCellMenu(page, place, column, there);
     };
     for (const type of ["mousedown", "click", "dblclick"] as const)
       addEventListener(type, take, { capture: true, signal: gesture.signal });
@@ -64,6 +68,13 @@ export function takeClicks(
     const from = chooseRow(sel, [...frames.keys()], anchor < 0 ? null : anchor, found.place, event);
     state.change({ sel, anchor: from, cursor: found.place });
     if (plain) awaitSecondClick(found);
+  });
+
+  // the first click of this one has ended the editing of a box, and selected nothing
+  body.addEventListener("dblclick", (event) => {
+    const found = hit(event);
+    if (!found || onControl(event) || event.ctrlKey || event.shiftKey) return;
+    openCellMenu(page, found.place, found.column, found.cell);
   });
 
   body.addEventListener("contextmenu", (event) => {
