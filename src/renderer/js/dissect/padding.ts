@@ -21,7 +21,7 @@ export function afterDatagram(ctx: DissectionContext, stop: number, end: number)
   if (stop < padded) {
     push(ctx, data(f, stop, padded, "Padding"));
   }
-  if (marked && !sets.protocols.prpTrailer(ctx, end)) {
-    push(ctx, data(f, padded, end, "Padding"));
+  if (marked) {
+    sets.protocols.prpTrailer(ctx, end);
   }
 }

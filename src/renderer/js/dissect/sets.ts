@@ -77,8 +77,8 @@ export interface ProtoEntries {
 /** Dissectors of the second protocol set that others call by name. */
 export interface MoreEntries {
   readonly llc: Dissector;
-  /** Pushes a PRP trailer over the last six bytes before `end` when they are one. */
-  readonly prpTrailer: (ctx: DissectionContext, end: number) => boolean;
+  /** Takes the last six bytes before `end`, which are a PRP trailer. */
+  readonly prpTrailer: (ctx: DissectionContext, end: number) => void;
   /** The Authentication Header, which hands what it carries to `next`. */
   readonly ah: (
     ctx: DissectionContext,
@@ -144,7 +144,7 @@ export const sets: {
     tls: asData,
     tftp: asData,
     llc: asData,
-    prpTrailer: () => false,
+    prpTrailer: () => {},
     ah: asData,
     ptcp: asData,
     alarm: asData,

@@ -10,6 +10,7 @@ import {
   lenOf,
   push,
 } from "../nodes.ts";
+import { PRP_LEN, PRP_SUFFIX } from "../padding.ts";
 import { type Family, nests, sets } from "../sets.ts";
 
 // Two ways to send every frame over two networks at once: IEC 62439-3.
@@ -18,9 +19,6 @@ import { type Family, nests, sets } from "../sets.ts";
 //  PRP  payload … | sequence 2 | LAN 4 bits, size 12 | suffix 2
 
 const HSR_TAG = 6;
-const PRP_TRAILER = 6;
-const PRP_SUFFIX = 0x88fb;
-const SHORTEST = 20;
 const SIZE = 0x0fff;
 
 const pathText = (path: number) => `${path} (LAN ${path % 2 ? "B" : "A"})`;
@@ -63,22 +61,18 @@ const lanText = (lan: number) => {
   return letter ? `LAN ${letter} (${hex(lan, 1)})` : hex(lan, 1);
 };
 
-export function prpTrailer(ctx: DissectionContext, end: number): boolean {
+export function prpTrailer(ctx: DissectionContext, end: number): void {
   const { f } = ctx;
-  if (end < SHORTEST || be16(f, end - 2) !== PRP_SUFFIX) {
-    return false;
-  }
-  const at = end - PRP_TRAILER;
+  const at = end - PRP_LEN;
   const lan = LAN.get((f[at + 2] ?? 0) >> 4) ?? "?";
   const title = `Parallel Redundancy Protocol trailer, LAN ${lan}`;
-  push(ctx, layer("prp", title, at, PRP_TRAILER, ["seq"])).children.push(
+  push(ctx, layer("prp", title, at, PRP_LEN, ["seq"])).children.push(
     field("seq", "Sequence number", be16(f, at), at, 2),
     bits(f, "lan", "LAN", at + 2, 2, 12, 4, { show: lanText }),
     // The region starts with the type ahead of it, so that a header put in behind that counts.
     size(f, at + 2, end - (be16(f, at + 2) & SIZE) - 2),
     field("suffix", "PRP suffix", hex(PRP_SUFFIX, 4), at + 4, 2),
   );
-  return true;
 }
 
 const ETYPE = 0x892f;
