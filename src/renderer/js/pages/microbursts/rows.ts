@@ -5,7 +5,7 @@ import type { PortIndex } from "../../ui/units.ts";
 import { burstTime, figureCells, metricVals, senderName } from "./figures.ts";
 import { predsMatch, type SenderFilter } from "./filter.ts";
 import { RECENT_CAP, type SenderEvent, type SenderFold, type SenderSum } from "./fold.ts";
-import type { DetectorPort, Ports } from "./port.ts";
+import { commonScale, type DetectorPort, type Ports } from "./port.ts";
 
 /** Cells are written when they are asked for: of thousands of seconds few are ever unfolded. */
 class EventLine {
@@ -66,16 +66,14 @@ export class SenderLine {
 
 /** What is shown of a port's senders and seconds. */
 class Shows {
-  /** Microseconds; 0 for every burst. */
-  readonly shortest: number;
   private readonly letter: string;
 
   constructor(
     private readonly port: DetectorPort,
     private readonly filter: SenderFilter,
-    minFlat: number,
+    /** Microseconds; 0 for every burst. */
+    readonly shortest: number,
   ) {
-    this.shortest = minFlat * port.winScale;
     this.letter = port.letter.toLowerCase();
   }
 
@@ -109,7 +107,8 @@ export function senderLines(
   filter: SenderFilter,
   minFlat: number,
 ): SenderLine[] {
-  const shows = ports.map((port) => new Shows(port, filter, minFlat)) as [Shows, Shows];
+  const shortest = minFlat * commonScale(ports);
+  const shows = ports.map((port) => new Shows(port, filter, shortest)) as [Shows, Shows];
   const lines: SenderLine[] = [];
   for (const fold of senders) {
     const { [fold.port]: port } = ports;

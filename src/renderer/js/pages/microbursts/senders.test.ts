@@ -162,6 +162,21 @@ it("takes for the longest burst what one of a second's bursts surely lasted", ()
   expect(names(store, "", 3355)).toEqual(["10.0.0.1"]);
 });
 
+it("leaves out bursts by the durations that the choice names for both ports", () => {
+  const store = new SenderStore();
+  const half = { satMax: 0, maxLoadClocks: 0, clocksSum: 78_125 }; // a millisecond's
+  store.ingestSecond(second(1000, [row("10.0.0.1", half)], 1));
+  const shown = (a: 1 | 8, b: 1 | 8) => {
+    [ports[0].winScale, ports[1].winScale] = [a, b];
+    return [105, 420, 839].map((minFlat) => names(store, "", minFlat).length);
+  };
+  expect([shown(8, 8), shown(1, 8), shown(1, 1)]).toEqual([
+    [0, 0, 0],
+    [1, 1, 0],
+    [1, 1, 0],
+  ]);
+});
+
 it("covers the seconds of the window alone", () => {
   const store = new SenderStore();
   const now = Date.now();
