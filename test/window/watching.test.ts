@@ -56,7 +56,7 @@ it("shows a unit's links and its capture, whichever way it is connected", async 
   ]);
   await w.push("onSample", reading(0, { linkClock, inline: true }));
   expect(await cards()).toEqual([
-    "LINK | 10 Gb/s | link up 2m 5s — last down 9.5s | Open Ports ›",
+    "LINK | 10 Gb/s | link up 42s — last down 9.5s | Open Ports ›",
     "CAPTURE | 5.00 GB | written to file | Open Capture ›", // no news is no end
   ]);
   await w.push("onSample", reading(0, { links: null, capture: null }));

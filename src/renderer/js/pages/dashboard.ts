@@ -107,9 +107,11 @@ export function createDashboard(context: PageContext): Page {
     ports[0].show(speedText(0), linkText(0));
     ports[1].show(speedText(1), linkText(1));
     if (!links) return;
-    const longest = (of: "upMs" | "lastDownMs") =>
-      duration(Math.max(0, ...(linkClock ?? []).map((port) => port[of])));
-    const times = { up: longest("upMs"), down: longest("lastDownMs") };
+    const clocks = linkClock ?? [];
+    // what passes both ports has passed since the later one came up
+    const [since] = clocks.flatMap(({ upMs }) => upMs || []).sort((a, b) => a - b);
+    const outage = Math.max(0, ...clocks.map(({ lastDownMs }) => lastDownMs));
+    const times = { up: duration(since), down: duration(outage) };
     const up = links.a || links.b;
     const caption = up ? t("link up {up} — last down {down}", times) : t("no link");
     const half = links.a !== links.b; // nothing passes
