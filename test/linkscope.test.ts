@@ -142,7 +142,7 @@ describe.each([
       await manager.stop();
       await start(fpga);
     }
-    const before = (await linkEvents()).length;
+    const before = await until(async () => (await linkEvents()).length || null); // read once
     expect(await ratesOfScan()).toEqual(["10g", "1g", "10g"]);
     expect(await text(".linkscope .card")).toMatch(/Excellent.*53 % UI.*39 %/);
     const dropped = await linkEvents();
