@@ -112,6 +112,8 @@ function scanFast(): void {
   }, FAST_SCAN_MS);
 }
 
+// the application may have ended before anybody here listened
+if (!process.connected) quit();
 safe(wakeLibrary, "waking the library")();
 guardedScan();
 mark("first scan done");

@@ -7,6 +7,12 @@ import { COPPER, folder, host, listed, milestone, soon, start, TAP } from "./hos
 /** A scan every two seconds, and what a busy machine adds. */
 const NEXT_SCAN_MS = 3500;
 
+test("a host whose application ends before it is ready ends too", async () => {
+  start("tap");
+  host.process.disconnect();
+  expect(await host.exited()).toBe(0);
+});
+
 describe("units that come and go", () => {
   test("are listed and read at once, and the last one goes only after three empty scans", async () => {
     start("tap", "cu");
