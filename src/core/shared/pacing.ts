@@ -5,10 +5,12 @@
  */
 
 /** The engine's word: this many bytes, in this time. */
-const WORD = 8;
+export const WORD = 8;
 export const WORD_NS = 6.4;
+/** What a frame's length on the wire has beside the bytes that the unit is given. */
+export const PREAMBLE_AND_FCS = 12;
 /** The idle between frames that the standard demands: it counts as used. */
-const MIN_IDLE = 12;
+export const MIN_IDLE = 12;
 
 /** The bytes that the engine spends on a frame: its words, and always one more for its end. */
 export const frameCost = (wire: number): number => (Math.floor(wire / WORD) + 1) * WORD;

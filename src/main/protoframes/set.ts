@@ -1,7 +1,7 @@
 /** A conversation for the generator, with its own pace. */
 
 import type { FrameModifiers } from "../../core/shared/bridge.ts";
-import { frameCost } from "../../core/shared/pacing.ts";
+import { frameCost, PREAMBLE_AND_FCS } from "../../core/shared/pacing.ts";
 
 export const US = 1000;
 export const MS = 1000 * US;
@@ -30,8 +30,6 @@ export interface ProtocolSet extends SetPlan {
 }
 
 const FCS = 4;
-/** Preamble, delimiter and FCS. */
-const AROUND_FRAME = 12;
 /** At 10 Gb/s. */
 const NS_PER_BYTE = 0.8;
 
@@ -47,7 +45,7 @@ export function timed(set: SetPlan): ProtocolSet {
   let spanNs = 0;
   for (const [i, { length }] of frames.entries()) {
     stamps.push(spanNs);
-    spanNs += Math.round(NS_PER_BYTE * frameCost(length + AROUND_FRAME)) + (set.gaps[i] ?? 0);
+    spanNs += Math.round(NS_PER_BYTE * frameCost(length + PREAMBLE_AND_FCS)) + (set.gaps[i] ?? 0);
   }
   return {
     ...set,

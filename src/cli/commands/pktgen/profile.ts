@@ -1,7 +1,11 @@
 /** The traffic profile: a load that varies by itself, in the unit and without any process. */
 
 import { MIN_FRAME_BYTES } from "../../../core/shared/generatorframe.ts";
-import { rateIndexForPercent, ratePercentForIndex } from "../../../core/shared/pacing.ts";
+import {
+  PREAMBLE_AND_FCS,
+  rateIndexForPercent,
+  ratePercentForIndex,
+} from "../../../core/shared/pacing.ts";
 import type { GeneratorProfile } from "../../../core/shared/unitrecords.ts";
 import * as capture from "../../../main/capture.ts";
 import { brief, report, undone } from "../../answers.ts";
@@ -98,7 +102,6 @@ async function set({ opts }: Call): Promise<Work> {
 const whole = (value: number, least = 0): number =>
   Math.min(Math.max(Math.round(value), least), MOST);
 
-const PREAMBLE_AND_FCS = 12;
 const SHORTEST_ON_WIRE = 24;
 
 /** What a frame takes of the wire, by which a share of the link becomes a gap; 0 when nothing says. */

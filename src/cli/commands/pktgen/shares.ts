@@ -1,13 +1,9 @@
 /** Shares of the link as gaps behind the frames, in the engine's words. */
 
-import { GIGABIT_WORDS } from "../../../core/shared/pacing.ts";
+import { GIGABIT_WORDS, MIN_IDLE, PREAMBLE_AND_FCS, WORD } from "../../../core/shared/pacing.ts";
 import type { PerPort } from "../../../core/shared/reading.ts";
 import * as capture from "../../../main/capture.ts";
 import type { Table } from "./framelist.ts";
-
-const WORD = 8;
-/** Preamble and start delimiter, FCS, and the idle that the standard demands. */
-const AROUND_A_FRAME = 24;
 
 /** Which ports run at 1 Gb/s, not at 10. */
 export type OneGig = Readonly<PerPort<boolean>>;
@@ -28,7 +24,7 @@ function gapBehind(
   percent: number,
   ports: OneGig,
 ): number {
-  const bytes = data.length + AROUND_A_FRAME;
+  const bytes = data.length + PREAMBLE_AND_FCS + MIN_IDLE;
   const share = held(percent, 0.01, 100) / 100;
   return ports[port === 1 ? 1 : 0]
     ? (bytes * 10) / share / WORD - GIGABIT_WORDS

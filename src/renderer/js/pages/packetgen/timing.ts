@@ -8,12 +8,16 @@ import {
   MIN_FRAME_BYTES,
   memoryBytes,
 } from "../../../../core/shared/generatorframe.ts";
-import { frameCost, GIGABIT_WORDS, WORD_NS } from "../../../../core/shared/pacing.ts";
+import {
+  frameCost,
+  GIGABIT_WORDS,
+  PREAMBLE_AND_FCS,
+  WORD,
+  WORD_NS,
+} from "../../../../core/shared/pacing.ts";
 import { OS_LOCALE, parseNum } from "../../locale.ts";
 import type { PortIndex } from "../../ui.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
-
-const PREAMBLE_AND_FCS = 12;
 
 /** Whole words, rounded; 0 for what is no duration. */
 export const usToWords = (us: number): number =>
@@ -60,7 +64,7 @@ export const wireLength = ({ data, preamble }: Bytes): number =>
   preamble > 0 ? data.length : Math.max(data.length, MIN_FRAME_BYTES) + PREAMBLE_AND_FCS;
 
 /** The words that the engine spends on the frame itself. */
-export const engineWords = (frame: Bytes): number => frameCost(wireLength(frame)) / 8;
+export const engineWords = (frame: Bytes): number => frameCost(wireLength(frame)) / WORD;
 
 type Ports = Pick<PacketGenState, "route" | "speedCur">;
 
