@@ -6,6 +6,7 @@ import {
   rateIndexForPercent,
   ratePercentForIndex,
 } from "../../../core/shared/pacing.ts";
+import { SHAPE } from "../../../core/shared/shapewalk.ts";
 import type { GeneratorProfile } from "../../../core/shared/unitrecords.ts";
 import * as capture from "../../../main/capture.ts";
 import { brief, report, undone } from "../../answers.ts";
@@ -16,16 +17,9 @@ import { readFrames } from "./framelist.ts";
 import { MOST, numberIn } from "./numbers.ts";
 import type { Verb, Work } from "./verb.ts";
 
-/** Shape words by the unit's mode; off and flat share one. */
-const SHAPES = new Map([
-  ["off", 0],
-  ["flat", 0],
-  ["random", 1],
-  ["sweep", 2],
-  ["triangle", 3],
-  ["square", 4],
-]);
-const SHAPE_NAMES = ["flat", "random", "sweep", "triangle", "square"];
+/** Without a profile the unit is in the mode of a flat one. */
+const SHAPES = new Map<string, number>(Object.entries({ off: SHAPE.flat, ...SHAPE }));
+const SHAPE_NAMES = Object.keys(SHAPE);
 
 const NOUN = "traffic profile (HW firmware 0452)";
 
