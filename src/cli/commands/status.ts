@@ -167,7 +167,7 @@ async function capturestate({ opts }: Call): Promise<Answer> {
     const newer = "1.4.36 / 1.13.2 / macOS 2.3.1.0 and newer can";
     return failed(unit, refusalText() ?? `this driver cannot say (${newer})`);
   }
-  const { kind, running, statsValid, startMs, atMs, sync, received, dropped, accepted } = state;
+  const { kind, running, statsValid, startMs, received, dropped, accepted } = state;
   const text = [`${unitLine(unit)}: ${CAPTURE_KINDS[kind]}`];
   const row = (label: string, value: string) => text.push(`\t${label.padEnd(15)}: ${value}`);
   if (running) {
@@ -186,21 +186,7 @@ async function capturestate({ opts }: Call): Promise<Answer> {
       row("counters", "not available (statistics off, or just started)");
     }
   }
-  return {
-    record: {
-      ...unitRecord(unit),
-      kind,
-      running,
-      statsValid,
-      startMs,
-      atMs,
-      sync,
-      received,
-      dropped,
-      accepted,
-    },
-    text,
-  };
+  return { record: { ...unitRecord(unit), ...state }, text };
 }
 
 export const commands: Commands = {

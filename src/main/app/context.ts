@@ -1,14 +1,10 @@
 /** What every handler of the application process works with. */
 
-import type {
-  AppMethod,
-  BridgeMethods,
-  BridgePushes,
-  MaybeLater,
-} from "../../core/shared/bridge.ts";
+import type { AppMethod, BridgeMethods, MaybeLater } from "../../core/shared/bridge.ts";
 import type { ListedDevice } from "../../core/shared/devices.ts";
 import type { OwnCalls } from "../../core/shared/hostoperations.ts";
 import type { Shell } from "../../shell/shell.ts";
+import type { Push } from "./push.ts";
 
 /** Every operation of the unit's `Device`, by its name, carried out in the device host. */
 export type DeviceProxy = Readonly<Record<string, (...args: unknown[]) => Promise<unknown>>>;
@@ -61,7 +57,7 @@ export interface AppContext {
   /** Whether the Manager may delete the capture file after reading it. */
   isHandoff(file: string): boolean;
   /** Reaches the window when there is one. */
-  push<Name extends keyof BridgePushes>(name: Name, payload: BridgePushes[Name]): void;
+  readonly push: Push;
 }
 
 /**

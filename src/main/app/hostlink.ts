@@ -11,6 +11,7 @@ import { deser, ser } from "../wire.ts";
 import type { DeviceProxy, HostCalls, KnownDevice } from "./context.ts";
 import { mark } from "./log.ts";
 import { createLostCaptures } from "./lostcaptures.ts";
+import type { Push } from "./push.ts";
 
 const RESTART_MS = 1000;
 const WATCH_MS = 3000;
@@ -21,7 +22,7 @@ const LATE_MS = 2 * WATCH_MS;
 
 export interface HostLinkOptions {
   readonly fork: () => ChildProcess;
-  readonly push: <Name extends keyof BridgePushes>(name: Name, payload: BridgePushes[Name]) => void;
+  readonly push: Push;
 }
 
 export interface HostLink {
