@@ -185,6 +185,23 @@ it("a double click opens its cell's menu, also while something else is typed", a
   expect(await w.page.$eval(`${cell(3, 11)} input`, ({ value }) => value)).toBe("55.0016");
 });
 
+it("a narrow window shows all of the settings under the list", async () => {
+  const pps = { enabled: false, leadNs: 0, aligned: false, taken: 0, missed: 0 };
+  await open({
+    stored: { [KEY]: list(60, 64, 1518) },
+    answers: { pktgenPps: () => pps },
+    width: 980,
+  });
+  await w.push("onSample", reading(0));
+  await w.page.waitForSelector(".pps", { visible: true });
+  await w.page.focus(".frames");
+  await press(w.page, "ArrowDown");
+  await drawn(w.page);
+  const end = (selector: string) =>
+    w.page.$eval(selector, (found) => found.getBoundingClientRect().bottom);
+  expect(await end(".sending")).toBeLessThan(await end(".frame-list"));
+});
+
 it("up and down lead from gap to gap, also to those that are not drawn", async () => {
   await openLong(1);
   await w.page.click(`${cell(3, 11)} input`);

@@ -32,7 +32,7 @@ import { createSplitter } from "../splitter.ts";
 import type { GeneratorPage, PageContext, PageSignal } from "../types.ts";
 import { el, help, setText, subtitle, toggle } from "../ui.ts";
 import { createFirmwareCard } from "./packetgen/firmwarecard.ts";
-import { heightToFit } from "./packetgen/fit.ts";
+import { heightAround, heightToFit } from "./packetgen/fit.ts";
 import { createPageKeys } from "./packetgen/keys.ts";
 import { createListCard } from "./packetgen/listcard.ts";
 import { createLoaders } from "./packetgen/loaders.ts";
@@ -89,7 +89,10 @@ export function createPacketGen(context: PageContext): GeneratorPage {
     resetOn: () => state.now.frames.length,
   });
   // the settings under the list take more lines when there are more of them
-  const around = new ResizeObserver(splitter.apply);
+  const around = new ResizeObserver(() => {
+    list.root.style.setProperty("--around", `${heightAround(list)}px`);
+    splitter.apply();
+  });
   for (const part of list.tableHolder.parentElement?.children ?? []) {
     if (part !== list.tableHolder) around.observe(part);
   }

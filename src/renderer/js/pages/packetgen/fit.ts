@@ -7,17 +7,25 @@ const LEAST = 96;
 
 const px = (length: string) => Number.parseFloat(length) || 0;
 
-export function heightToFit({ root, tableHolder }: Pick<ListCard, "root" | "tableHolder">): number {
+type List = Pick<ListCard, "root" | "tableHolder">;
+
+/** What the card takes besides its table. */
+export function heightAround({ root, tableHolder }: List): number {
+  const body = tableHolder.parentElement ?? root;
+  const { paddingBottom, borderBottomWidth } = getComputedStyle(root);
+  const above = body.getBoundingClientRect().top - root.getBoundingClientRect().top;
+  const beside = body.scrollHeight - tableHolder.offsetHeight;
+  return above + beside + px(paddingBottom) + px(borderBottomWidth);
+}
+
+export function heightToFit(list: List): number {
+  const { tableHolder } = list;
   const { scrollHeight, clientHeight, offsetHeight } = tableHolder;
   const bar = offsetHeight - clientHeight;
   // stretched past its rows, the holder tells its own height
   const rows = scrollHeight > clientHeight ? scrollHeight : contentHeight(tableHolder);
-  const body = tableHolder.parentElement ?? root;
-  const { paddingBottom, borderBottomWidth } = getComputedStyle(root);
   const least = Math.max(LEAST, px(getComputedStyle(tableHolder).minHeight));
-  const above = body.getBoundingClientRect().top - root.getBoundingClientRect().top;
-  const beside = body.scrollHeight - offsetHeight;
-  return above + beside + Math.max(least, rows + bar) + px(paddingBottom) + px(borderBottomWidth);
+  return heightAround(list) + Math.max(least, rows + bar);
 }
 
 function contentHeight(holder: HTMLElement): number {
