@@ -2,6 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { beforeAll, beforeEach, describe, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
 import { until } from "../test/until.ts";
+import { sentFrames } from "./framefiles.ts";
 import { simPlug, simReset, simSet } from "./library.ts";
 import { handleOf } from "./testing.ts";
 
@@ -120,6 +121,27 @@ test("nothing leaves before the function bit is up, nor when it is down again", 
   capture.fpgaWrite(gen, 0x0120, Uint8Array.of(0));
   expect(capture.pktgenStatus(gen)?.running).toBe(false);
 });
+
+test.each([
+  ["TCP", 6, 50, 0xffff],
+  ["UDP", 17, 40, 0], // it would say that there is none
+])(
+  "a %s checksum that follows a port takes every value but one",
+  async (_, protocol, at, never) => {
+    const data = Buffer.alloc(60);
+    data.set([0x08, 0x00, 0x45], 12);
+    data[23] = protocol;
+    data.writeUInt16BE(0x1234, at);
+    capture.pktgenLoad(gen, [{ data, sportMode: 1, sportOffset: 34, ck2Offset: at }], true);
+    sentFrames("gen", 0);
+    capture.pktgenStart(gen, 1, 0x10000);
+    await until(() => capture.pktgenStatus(gen)?.running === false);
+    const seen = new Set(
+      sentFrames("gen", 0).map(({ bytes }) => Buffer.from(bytes).readUInt16BE(at)),
+    );
+    expect([seen.size, seen.has(never)]).toEqual([0xffff, false]);
+  },
+);
 
 test("a stalled engine hangs on the first long frame", async () => {
   simSet("gen", "gen.stall", 1000);

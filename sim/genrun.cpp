@@ -50,15 +50,23 @@ uint32_t valueOf(const ChangingField& field, uint64_t lap, uint32_t drawn) {
   return field.mode == 2 ? field.first - uint32_t(lap) : drawn;
 }
 
+// Whether a frame with IP carries UDP, where a checksum of 0 is none.
+bool isUdp(const uint8_t* frame) {
+  uint32_t type = 12;
+  const auto isTag = [&] { return frame[type] == 0x81 || frame[type] == 0x88 || frame[type] == 0x91; };
+  while (type < 20 && isTag()) type += 4;
+  return frame[type + (frame[type] == 0x08 ? 11 : 8)] == 17;
+}
+
 // Keeps a checksum right where 16 bits that it covers change.
-void correct(uint8_t* frame, uint32_t at, uint16_t before, uint16_t after) {
+void correct(uint8_t* frame, uint32_t at, uint16_t before, uint16_t after, bool zeroIsNone) {
   if (!at) return;
   const uint16_t old = uint16_t(frame[at] << 8 | frame[at + 1]);
-  if (old == 0) return;  // not used
+  if (zeroIsNone && old == 0) return;
   uint32_t sum = uint16_t(~old) + uint32_t(uint16_t(~before)) + after;
   sum = (sum & 0xffff) + (sum >> 16);
   sum = (sum & 0xffff) + (sum >> 16);
-  const uint16_t sound = uint16_t(~sum) ? uint16_t(~sum) : 0xffff;
+  const uint16_t sound = zeroIsNone && uint16_t(~sum) == 0 ? 0xffff : uint16_t(~sum);
   frame[at] = uint8_t(sound >> 8);
   frame[at + 1] = uint8_t(sound);
 }
@@ -67,8 +75,8 @@ void put(uint8_t* frame, const GeneratorRow& row, uint32_t at, uint16_t value, b
   const uint16_t before = uint16_t(frame[at] << 8 | frame[at + 1]);
   frame[at] = uint8_t(value >> 8);
   frame[at + 1] = uint8_t(value);
-  if (isAddress) correct(frame, row.checksums[0], before, value);
-  correct(frame, row.checksums[1], before, value);
+  if (isAddress) correct(frame, row.checksums[0], before, value, false);
+  correct(frame, row.checksums[1], before, value, isUdp(frame));
 }
 
 void change(uint8_t* frame, const GeneratorRow& row, uint64_t lap) {
