@@ -7,6 +7,7 @@ import { captureToDisk } from "../../../sim/diskcapture.ts";
 import { handleOf } from "../../../sim/testing.ts";
 import { until } from "../../../test/until.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { EQUALISERS_HELD, RECEIVERS } from "../../core/shared/scanregisters.ts";
 import type { SelfTestMessage } from "../../core/shared/selftest.ts";
 import { unitLock } from "../../core/unitlock.ts";
 import * as capture from "../capture.ts";
@@ -80,10 +81,12 @@ function obstruct(id: number): ReturnType<typeof settingsOf> {
   capture.pktgenProfileSet(id, PROFILE);
   capture.tunnelEndpointSet(id, 0, true, [10, 0, 0, 5], 0);
   capture.tunnelCutSet(id, 1, TUNNEL);
+  capture.fpgaWrite(id, RECEIVERS, Uint8Array.of(EQUALISERS_HELD));
   return settingsOf(id);
 }
 
 const SET_ASIDE = [
+  "the receivers' equalisers were held - an eye scan that did not finish",
   "port B was not being captured",
   "slicing was on at 100 bytes",
   "2 packet types were not being captured",
@@ -105,6 +108,7 @@ describe.concurrent("a unit has its settings back", () => {
     expect(log).toEqual(SET_ASIDE.map((line) => `set aside for the run: ${line}`));
     expect(done).toMatchObject({ pass: 2, cancelled: false });
     expect(settingsOf(id)).toEqual(before);
+    expect(capture.fpgaRead(id, RECEIVERS, 1)?.[0]).toBe(0);
   });
 
   it("when the run was stopped while frames flow", async () => {

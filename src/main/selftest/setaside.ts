@@ -7,8 +7,10 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
 import { writeFeatures } from "../../core/featurewrite.ts";
 import { ddHandleOf } from "../../core/memcapture.ts";
+import { FPGA_EQUALISERS } from "../../core/shared/bitstreams.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { ENABLES, EQUALISERS_HELD, RECEIVERS, SILENCED } from "../../core/shared/scanregisters.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as capture from "../capture.ts";
@@ -45,7 +47,7 @@ export async function neutralise(test: SelfTest): Promise<void> {
     test.log("no capture handle - nothing to set aside");
     return;
   }
-  openBranches(test);
+  endEyeScan(test);
   for (const [trouble, find] of FINDERS) {
     try {
       const found = find(test, handle);
@@ -63,13 +65,19 @@ async function setAside(test: SelfTest, { what, lines, clear, restore }: Obstacl
   test.onExit(what, restore);
 }
 
-const CAPTURE_OFF = 0x08;
-
-/** Nobody wants this back: it is what an eye scan leaves that did not finish. */
-function openBranches(test: SelfTest): void {
-  const mask = device.fpgaPeek(test.dev, device.REG.FEATURES)?.[0] ?? 0;
-  if (mask & CAPTURE_OFF && device.featureMask(test.dev, 0, CAPTURE_OFF)) {
-    test.cleared.push("the capture branches were silenced - an eye scan that did not finish");
+/**
+ * Nobody wants these back: they are what an eye scan leaves that did not finish, as one that this
+ * run cut short.
+ */
+function endEyeScan({ dev, entry, cleared }: SelfTest): void {
+  const mask = device.fpgaPeek(dev, ENABLES)?.[0] ?? 0;
+  if (mask & SILENCED && device.featureMask(dev, 0, SILENCED)) {
+    cleared.push("the capture branches were silenced - an eye scan that did not finish");
+  }
+  if ((entry.info.fpga ?? 0) < FPGA_EQUALISERS) return;
+  const held = device.fpgaPeek(dev, RECEIVERS)?.[0] ?? 0;
+  if (held & EQUALISERS_HELD && device.fpgaPoke(dev, RECEIVERS, [held & ~EQUALISERS_HELD])) {
+    cleared.push("the receivers' equalisers were held - an eye scan that did not finish");
   }
 }
 
