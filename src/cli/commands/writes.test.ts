@@ -7,6 +7,7 @@ import { bitstream, softwareImage } from "../../../sim/images.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { privateFolder } from "../../core/tempfiles.ts";
 import { unitLock } from "../../core/unitlock.ts";
+import * as capture from "../../main/capture.ts";
 import * as fwseal from "../../main/fwseal.ts";
 import { answer, lines, run, TAP } from "../testing.ts";
 
@@ -74,6 +75,7 @@ test("a unit that another program tests is not changed", async () => {
     expect(told).toContain("a self test is already running");
   }
   expect((await run("features show -d 0")).output).toMatch(/slicing : Disabled/);
+  expect(capture.dpiSet(0, Uint8Array.of(1), 1, true)).toBe(false);
   tested.release("00:00:5e:00:53:10");
 });
 

@@ -108,7 +108,17 @@ const HARMLESS: ReadonlySet<string> = new Set<keyof Functions>([
   "mirrorStop",
 ]);
 
-const changes = (key: string) => !HARMLESS.has(key) && (CHANGES as ReadonlySet<string>).has(key);
+/** These change the unit, too, and are not logged. */
+const UNLOGGED: ReadonlySet<string> = new Set<keyof Functions>([
+  "dpiSet",
+  "dpiSave",
+  "pfSave",
+  "setTimingTime",
+  "mbSetRate",
+]);
+
+const changes = (key: string) =>
+  UNLOGGED.has(key) || (!HARMLESS.has(key) && (CHANGES as ReadonlySet<string>).has(key));
 
 /** Puts the guarded form of every function that reaches a unit in its place. */
 export function guardFlash(functions: Functions): void {
