@@ -119,12 +119,19 @@ export async function startManager(options: ManagerOptions = {}): Promise<Manage
     return page;
   }
 
+  const page = await attach().catch(async (failure) => {
+    // Nobody has anything yet to stop it by.
+    child.kill("SIGTERM");
+    await ended;
+    throw failure;
+  });
+
   const log = () => {
     const path = join(data, "manager.log");
     return existsSync(path) ? readFileSync(path, "utf8") : "";
   };
   return {
-    page: await attach(),
+    page,
     pid: child.pid ?? 0,
     home,
     documents: join(home, "Documents"),
