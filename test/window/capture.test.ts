@@ -273,6 +273,18 @@ it("leaves as it is what the unit has not told yet", async () => {
   expect(features).toMatchObject({ TransmitCrcErrors: 1, KeepCRC32Field: 1 });
 });
 
+it("changes nothing that another program has set meanwhile, and shows it", async () => {
+  await open();
+  await w.page.waitForFunction("document.querySelector('[aria-label=\"Keep CRC32\"]').checked");
+  features = { ...features, DisablePortB: 1 };
+  await flip("Synchronize timestamps");
+  await w.page.waitForFunction("document.querySelector('[aria-label=\"Disable Port B\"]').checked");
+  await flip("Keep CRC32");
+  await w.page.waitForFunction("!document.querySelector('[aria-label=\"Keep CRC32\"]').checked");
+  await sleep(200);
+  expect(features).toMatchObject({ SyncTimestamps: 1, DisablePortB: 1, KeepCRC32Field: 0 });
+});
+
 it("shows another program's capture, and cuts it off only after a question", async () => {
   await open();
   const state: CaptureStateReading = {

@@ -61,7 +61,7 @@ export function createFormat(context: PageContext) {
   });
   const save = saveButton("Save", async () => {
     keepSomething();
-    return (await form.change(put)) && (await form.keep());
+    return (await apply()) && (await form.keep());
   });
   const refusal = el("span", { class: "bad", role: "status" });
   const answered = (well: boolean) =>
@@ -76,19 +76,30 @@ export function createFormat(context: PageContext) {
 
   const sliceLength = () => (cutsAnywhere() ? Math.trunc(Number(length.value)) || 0 : 0);
 
-  /** Until the unit has told its settings, only what was switched on here is known of them. */
+  /** What was changed here alone: another program may have changed the rest. */
   function put(into: DeviceFeatures): void {
-    const told = form.applied() !== null;
+    const told = form.applied();
     for (const { field, input } of switches) {
-      if (told || input.checked) into[field] = input.checked ? 1 : 0;
+      if (input.checked !== (told?.[field] === 1)) into[field] = input.checked ? 1 : 0;
     }
-    if (told || slicing?.input.checked) into.SlicingLength = sliceLength();
+    if (sliceLength() !== (told?.SlicingLength ?? 0)) into.SlicingLength = sliceLength();
   }
 
   function show(told: DeviceFeatures): void {
     for (const { field, input } of switches) input.checked = told[field] === 1;
-    length.value = String(told.SlicingLength ?? 0);
+    if (document.activeElement !== length) length.value = String(told.SlicingLength ?? 0);
     arrange();
+  }
+
+  /** The last of several changes shows what the unit made of them all. */
+  let open = 0;
+  async function apply(): Promise<boolean> {
+    open++;
+    const taken = await form.change(put);
+    open--;
+    const told = form.applied();
+    if (taken && told && open === 0) show(told);
+    return taken;
   }
 
   function arrange(): void {
@@ -106,7 +117,7 @@ export function createFormat(context: PageContext) {
     keepSomething();
     arrange();
     form.edited();
-    await form.change(put);
+    await apply();
   }
 
   /** Counts the switch's turns, so that an older answer never undoes one. */
@@ -156,7 +167,7 @@ export function createFormat(context: PageContext) {
     async writeLength(): Promise<boolean> {
       if (!slicing?.input.checked || !cutsAnywhere()) return true;
       keepSomething();
-      return form.applied()?.SlicingLength === sliceLength() || form.change(put);
+      return form.applied()?.SlicingLength === sliceLength() || apply();
     },
 
     /** What the driver and Wireshark offer, each time the page is shown. */
