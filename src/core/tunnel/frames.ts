@@ -2,13 +2,13 @@
 
 import { be16, put16 } from "../shared/frame/bytes.ts";
 import { internetChecksum } from "../shared/frame/checksum.ts";
+import { MIN_FRAME_BYTES } from "../shared/generatorframe.ts";
 
-const MIN_FRAME = 60;
 const TAG_AT = 12;
 
 export function padded(frame: Uint8Array): Uint8Array {
-  if (frame.length >= MIN_FRAME) return frame;
-  const longer = new Uint8Array(MIN_FRAME);
+  if (frame.length >= MIN_FRAME_BYTES) return frame;
+  const longer = new Uint8Array(MIN_FRAME_BYTES);
   longer.set(frame);
   return longer;
 }

@@ -3,11 +3,10 @@
  * record for each frame, and the upper bounds of random gaps.
  */
 
-import { BRAM_BYTES, MAX_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
+import { BRAM_BYTES, MAX_FRAME_BYTES, MIN_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
+import { WORD } from "../../core/shared/pacing.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
 
-const WORD = 8;
-const MIN_FRAME_LENGTH = 60;
 const MIN_RAW_LENGTH = 16;
 
 const DESCRIPTOR = 8;
@@ -95,7 +94,7 @@ function planFrame(row: GeneratorDescriptor): FramePlan {
   return {
     data,
     raw,
-    length: raw ? data.length : Math.max(data.length, MIN_FRAME_LENGTH),
+    length: raw ? data.length : Math.max(data.length, MIN_FRAME_BYTES),
     gap: words(row.gapWords, MAX_GAP),
     gapMax: words(row.gapMaxWords, MAX_RANDOM_GAP),
     portB: Boolean(row.port),

@@ -1,4 +1,5 @@
 import { crc32 } from "../../../core/shared/frame/crc32.ts";
+import { MIN_FRAME_BYTES } from "../../../core/shared/generatorframe.ts";
 import { be16, join } from "./bytes.ts";
 import { fixChecksums } from "./fix.ts";
 import { dissect } from "./frame.ts";
@@ -12,14 +13,13 @@ export const MAX_FRAME = 10236;
 /** The shortest that a resize may. */
 export const MIN_FRAME = 10;
 
-/** Below this a frame can only be sent raw. */
-const SHORTEST_SENT = 60;
+/** Sends a frame that is too short for the unit to frame it. */
 const RUNT_PREAMBLE = [0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0xd5];
 
 /** Why an edit may not change a frame's size like that. */
 export function sizeRefusal(from: number, to: number, raw: Raw): Refusal | null {
   const around = preLen(raw) > 0 ? preLen(raw) + TRAILER : 0;
-  const least = around > 0 ? around + MIN_FRAME : SHORTEST_SENT;
+  const least = around > 0 ? around + MIN_FRAME : MIN_FRAME_BYTES;
   if (to < from && to < least) {
     return { error: "A frame cannot be shorter than {n} bytes", n: least };
   }
@@ -61,7 +61,7 @@ const lastOf = (layers: readonly FrameNode[]): FrameNode | undefined =>
  * last.
  */
 export function fillFrame(frame: Uint8Array, raw: Raw = 0): Uint8Array {
-  const missing = SHORTEST_SENT - frame.length;
+  const missing = MIN_FRAME_BYTES - frame.length;
   if (preLen(raw) > 0 || missing <= 0) {
     return frame;
   }
@@ -131,7 +131,7 @@ export function resizeFrame(
   }
   const final = trailerFinal(bytes, { raw, prior });
   const data = fix ? fixChecksums(out, { raw, prior, final }) : out;
-  return n > 0 || size >= SHORTEST_SENT
+  return n > 0 || size >= MIN_FRAME_BYTES
     ? { data }
     : { data: withFcs(RUNT_PREAMBLE, data), preamble: 8 };
 }
