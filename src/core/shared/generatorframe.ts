@@ -35,6 +35,8 @@ export const MAX_FRAMES = 255;
 export const BRAM_BYTES = 16384;
 /** The unit fills up what is shorter. */
 export const MIN_FRAME_BYTES = 60;
+/** As a number of frames to send: until the generator is stopped. */
+export const ENDLESS = 0xffff_ffff;
 /** The longest gap in words of 6.4 ns: about 440 s. */
 export const MAX_GAP_WORDS = 2 ** 36 - 1;
 

@@ -1,12 +1,9 @@
 /** The evenly spaced frames of a run, sent by another unit's generator. */
 
 import * as device from "../../main/device/index.ts";
-import { ROUTE_PER_FRAME } from "../shared/generatorframe.ts";
+import { ENDLESS, ROUTE_PER_FRAME } from "../shared/generatorframe.ts";
 import { WORD_NS } from "../shared/pacing.ts";
 import type { MonitorConfig } from "../shared/stability.ts";
-
-/** Frames go out until the generator is stopped. */
-const MOST_FRAMES = 0xffffffff;
 
 const PORTS = { both: [0, 1], a: [0], b: [1] } as const;
 
@@ -20,7 +17,7 @@ export function startFrames(unit: device.Device, { rate, ports }: MonitorConfig)
   const table = sending.map((port) => ({ data, gapWords, gapMaxWords: gapWords, port }));
   if (!device.pktgenLoad(unit, 0, table)) throw new Error("the generator would not load");
   device.pktgenRoute(unit, ROUTE_PER_FRAME);
-  if (!device.pktgenStart(unit, 0, gapWords, MOST_FRAMES)) {
+  if (!device.pktgenStart(unit, 0, gapWords, ENDLESS)) {
     throw new Error("the generator would not start");
   }
 }

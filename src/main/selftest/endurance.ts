@@ -1,6 +1,7 @@
 /** Both ports send for minutes or hours at a rate that the capture path sustains. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { ENDLESS } from "../../core/shared/generatorframe.ts";
 import * as device from "../device/index.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import { answered, counted, readCounters, settledCounters } from "./counters.ts";
@@ -77,8 +78,6 @@ export async function tEndurance(test: SelfTest, r: TestRun): Promise<void> {
 const MIN_SUPPLIES = 4;
 /** Each look takes time on the bus that the capture needs. */
 const LOOK_EVERY_MS = 15_000;
-/** The generator goes on until it is stopped. */
-const ENDLESS = 0xffff_ffff;
 
 /** Sends and reads for so many minutes, with a look at the unit's health now and then. */
 async function sendFor(test: SelfTest, r: TestRun, check: PcapngCheck, minutes: number) {

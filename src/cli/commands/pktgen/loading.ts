@@ -1,10 +1,10 @@
 /** Frame lists on their way into the unit, which keeps them when the command is over. */
 
-import { ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
+import { ENDLESS, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief } from "../../answers.ts";
 import { readTable, type Table } from "./framelist.ts";
-import { ENDLESS, numberIn } from "./numbers.ts";
+import { numberIn } from "./numbers.ts";
 import { NOT_STARTED } from "./running.ts";
 import { gapsText, oneGigPorts, shapeFrames } from "./shares.ts";
 import type { Verb } from "./verb.ts";

@@ -1,10 +1,8 @@
+import { ENDLESS } from "../../../core/shared/generatorframe.ts";
 import { decimalOf, die, type Options } from "../../args.ts";
 
 /** The engine counts gaps and frames in 32 bits. */
-export const MOST = 0xffff_ffff;
-
-/** As a number of frames: until the generator is stopped. */
-export const ENDLESS = MOST;
+export const MOST = ENDLESS;
 
 /** The number of an option, with decimals or without; the given one when the option is absent. */
 export function numberIn(opts: Options, name: string, otherwise: number): number {

@@ -2,12 +2,13 @@
 
 import { performance } from "node:perf_hooks";
 import * as benchlock from "../../../core/benchlock.ts";
+import { ENDLESS } from "../../../core/shared/generatorframe.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief, failed, obstacleOf } from "../../answers.ts";
 import { countOf, die, inRange, type Options, portOf, textOf } from "../../args.ts";
 import { ending, sleep } from "../../ending.ts";
 import { readConfig } from "./framelist.ts";
-import { ENDLESS, MOST, numberIn } from "./numbers.ts";
+import { MOST, numberIn } from "./numbers.ts";
 import type { Generator, Verb } from "./verb.ts";
 
 export const NOT_STARTED = "the generator would not start";

@@ -4,6 +4,7 @@
  */
 
 import * as benchlock from "../../../core/benchlock.ts";
+import { ENDLESS } from "../../../core/shared/generatorframe.ts";
 import * as device from "../../../main/device/index.ts";
 import { obstacleOf, unitRecord } from "../../answers.ts";
 import { decimalOf, die, textOf } from "../../args.ts";
@@ -11,7 +12,7 @@ import { OUT } from "../../output.ts";
 import { stdinLines } from "../../stdin.ts";
 import { readTable, type Table } from "./framelist.ts";
 import { NOT_ROUTED, route } from "./loading.ts";
-import { ENDLESS, numberIn } from "./numbers.ts";
+import { numberIn } from "./numbers.ts";
 import { halt, NOT_STARTED, STILL_RUNS } from "./running.ts";
 import { defaultForShare, gapForShare, gapsText, oneGigPorts, shapeFrames } from "./shares.ts";
 import type { Generator, Verb } from "./verb.ts";
