@@ -1,5 +1,5 @@
-import type { ByteRule, TunnelEndpoint } from "../../core/shared/tunnel.ts";
-import { LAST_OFFSET, MOST_RULES } from "../../core/tunnel/classify.ts";
+import { type ByteRule, MOST_RULES, type TunnelEndpoint } from "../../core/shared/tunnel.ts";
+import { LAST_OFFSET } from "../../core/tunnel/classify.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, undone } from "../answers.ts";
 import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";

@@ -20,6 +20,8 @@ export interface ByteRule {
   offset: number;
   value: number;
 }
+/** The unit's filter holds no more. */
+export const MOST_RULES = 16;
 
 /** The endpoint that the unit's own firmware runs on a port. */
 export interface TunnelEndpoint {

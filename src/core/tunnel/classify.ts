@@ -2,7 +2,12 @@
 
 import { be16, be24, be32 } from "../shared/frame/bytes.ts";
 import type { PerPort } from "../shared/reading.ts";
-import type { ByteRule, Encapsulation, TunnelShape } from "../shared/tunnel.ts";
+import {
+  type ByteRule,
+  type Encapsulation,
+  MOST_RULES,
+  type TunnelShape,
+} from "../shared/tunnel.ts";
 import { macToString } from "./addresses.ts";
 
 export type PortIndex = 0 | 1;
@@ -167,9 +172,7 @@ function erspanOf(frame: Uint8Array, at: number, protocol: number): Wrapping {
   return { encap: "ERSPAN type III", inner: "ethernet", offset: at + 12 + more, id };
 }
 
-/** What the unit's filter holds. */
-export const MOST_RULES = 16;
-/** It looks no further into a frame. */
+/** The unit's filter looks no further into a frame. */
 export const LAST_OFFSET = 127;
 
 /**

@@ -4,7 +4,7 @@
  */
 
 import { RESULT } from "../../core/shared/results.ts";
-import type { ByteRule, TunnelEndpoint } from "../../core/shared/tunnel.ts";
+import { type ByteRule, MOST_RULES, type TunnelEndpoint } from "../../core/shared/tunnel.ts";
 import { flag, padded } from "./convert.ts";
 import { api } from "./library.ts";
 import { blank } from "./records.ts";
@@ -35,7 +35,6 @@ export interface TunnelCut {
   misses: number;
 }
 
-const MAX_RULES = 16;
 const HEADER_LENGTH = 14;
 
 /** True when done, null when the unit or library cannot, false when it refused. */
@@ -76,7 +75,7 @@ export function tunnelCutSet(
   port: number,
   settings: TunnelCutSettings,
 ): boolean | null {
-  const rules = settings.rules.slice(0, MAX_RULES);
+  const rules = settings.rules.slice(0, MOST_RULES);
   const stage = {
     enabled: flag(settings.enabled),
     dropOthers: flag(settings.dropOthers),
@@ -95,7 +94,7 @@ export function tunnelCutSet(
 }
 
 function pad16(values: number[]): number[] {
-  return Array.from({ length: MAX_RULES }, (_, index) => (values[index] ?? 0) >>> 0);
+  return Array.from({ length: MOST_RULES }, (_, index) => (values[index] ?? 0) >>> 0);
 }
 
 export function tunnelCutGet(id: number, port: number): TunnelCut | null {
