@@ -52,6 +52,9 @@ export interface DetectorStatus {
 /** A gap count that stands for itself and everything above it. */
 export const SATURATED_GAP = 0xffff;
 
+/** The unit counts idle bytes; the standard's gap begins one earlier, with the terminate byte. */
+export const standardGap = (idleBytes: number): number => Math.min(idleBytes + 1, SATURATED_GAP);
+
 /** One finished second of one port. */
 export interface SecondSummary {
   /** The second's number; wraps at 16 bits. */

@@ -1,12 +1,14 @@
 /** The microburst detector of the 10 Gb/s units, one for each port. */
 
-import type {
-  BurstEvent,
-  BurstRing,
-  DetectorStatus,
-  SecondSummary,
-  SenderEntry,
-  SenderRow,
+import {
+  type BurstEvent,
+  type BurstRing,
+  type DetectorStatus,
+  SATURATED_GAP,
+  type SecondSummary,
+  type SenderEntry,
+  type SenderRow,
+  standardGap,
 } from "../../core/shared/microburst.ts";
 import { flag, ipText, macText } from "./convert.ts";
 import { api } from "./library.ts";
@@ -96,8 +98,6 @@ export function microburstSummary(id: number, port: number): SecondSummary | nul
 
 /** Minimum gap of a unit that measures none. */
 const GAPS_UNMEASURED = 0xffff_ffff;
-/** Minimum gap of a second without gaps; as a maximum, the counter's end. */
-const GAP_LIMIT = 0xffff;
 
 function gaps(
   second: RecordOf<"KelvaneApiMicroburstSummary">,
@@ -106,11 +106,11 @@ function gaps(
   if (min === GAPS_UNMEASURED) {
     return {};
   }
-  // The unit counts idle bytes. The gap of the standard also holds the terminate byte.
-  const none = min === GAP_LIMIT;
+  // The least gap of a second without any.
+  const none = min === SATURATED_GAP;
   return {
-    ifgMin: none ? null : min + 1,
-    ifgMax: none || max >= GAP_LIMIT ? max : max + 1,
+    ifgMin: none ? null : standardGap(min),
+    ifgMax: none ? max : standardGap(max),
     ifgShort: second.ifgUnderStandard,
     ifgGaps: second.ifgGaps,
   };

@@ -5,10 +5,10 @@
 
 import {
   type BurstEvent,
-  SATURATED_GAP,
   type SecondSummary,
   type SenderEntry,
   type SenderRow,
+  standardGap,
 } from "../../core/shared/microburst.ts";
 import type { PerPort, Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
@@ -113,11 +113,6 @@ export function pageSummary(summary: LoadedSummary): SecondSummary {
     ts: summary.ts,
     fromStream: true,
   };
-}
-
-/** The unit counts idle bytes; the standard's gap begins one earlier, with the terminate byte. */
-function standardGap(idleBytes: number): number {
-  return Math.min(idleBytes + 1, SATURATED_GAP);
 }
 
 function newSenders(
