@@ -1,11 +1,12 @@
 /** What the application process and the device host say to each other over their channel. */
 
+import type { HostCallKind } from "../../core/shared/bridge.ts";
 import type { DeviceList } from "../../core/shared/devices.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 
 /** A call about one unit. `quit` has no other field and gets no reply. */
 export interface HostCall {
-  kind: "dev" | "feat" | "cap" | "diag" | "tun" | "self" | "frames" | "log" | "quit";
+  kind: HostCallKind | "quit";
   /** The reply carries it back; a call without one is carried out and not answered. */
   seq?: number;
   id?: number;

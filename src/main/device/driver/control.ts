@@ -8,8 +8,8 @@ import * as capture from "../../capture.ts";
  * failed write false; nothing throws.
  */
 export class ControlDevice {
-  /** Library handles by unit id, kept once found. */
-  readonly #apiHandles = new Map<number, number>();
+  /** The units that the library has listed, by id: it is asked once for each. */
+  readonly #listed = new Set<number>();
 
   get supported(): boolean {
     return capture.available();
@@ -73,10 +73,8 @@ export class ControlDevice {
 
   /** The library's handle of a unit it lists: the id itself. Null for a unit it does not list. */
   apiHandle(id: number): number | null {
-    const known = this.#apiHandles.get(id);
-    if (known !== undefined) return known;
-    if (!capture.deviceIds().includes(id)) return null;
-    this.#apiHandles.set(id, id);
+    if (!this.#listed.has(id) && !capture.deviceIds().includes(id)) return null;
+    this.#listed.add(id);
     return id;
   }
 
