@@ -1,6 +1,6 @@
 import { hrtime } from "node:process";
 import { bench, expect, vi } from "vitest";
-import { FakeUnit } from "../main/device/fakeunit.ts";
+import { FakeUnit } from "../main/device/testing.ts";
 import { TsMonitor } from "./tsmonitor.ts";
 
 const HOURS = 2;

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import * as capture from "../capture.ts";
 import { microburst, microburstSources, microburstSummary, withLoad } from "./detector.ts";
-import { FakeUnit } from "./fakeunit.ts";
+import { FakeUnit } from "./testing.ts";
 
 vi.mock("../capture.ts");
 

@@ -2,7 +2,6 @@ import { mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "nod
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import { FakeUnit } from "./fakeunit.ts";
 import { forgetTable } from "./loadedtable.ts";
 import {
   type GeneratorDescriptor,
@@ -12,6 +11,7 @@ import {
   pktgenStop,
 } from "./pktgen.ts";
 import { restart } from "./registers.ts";
+import { FakeUnit } from "./testing.ts";
 
 let unit: FakeUnit;
 beforeEach(() => {

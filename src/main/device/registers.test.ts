@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import type { ControlDevice } from "./driver/control.ts";
-import { FakeUnit } from "./fakeunit.ts";
 import {
   eepromErase,
   eepromEraseConfig,
@@ -9,6 +8,7 @@ import {
   fpgaPeek,
   links,
 } from "./registers.ts";
+import { FakeUnit } from "./testing.ts";
 
 test("a function bit is written only when it changes, beside the bits of others", () => {
   const unit = new FakeUnit();

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { FakeUnit } from "../device/fakeunit.ts";
+import { FakeUnit } from "../device/testing.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import { pcapngWrite } from "../pktgen.ts";
 import type { SelfTest } from "./engine.ts";
