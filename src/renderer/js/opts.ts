@@ -3,67 +3,46 @@
  * value of every bit by name; our own serve until it did.
  */
 
-import { CAPABILITY } from "../../core/shared/capability.ts";
+import { CAPABILITY, type CapabilityKey } from "../../core/shared/capability.ts";
 import type { CapabilityEntry, DeviceInfo } from "../../core/shared/devices.ts";
 
-/** Read at the moment of each test, never copied: the library's own values may arrive later. */
-export const OPT = {
-  BASIC: CAPABILITY.basic,
-  DUAL_PORTS: CAPABILITY.dualPorts,
-  SPAN_MODE: CAPABILITY.spanMode,
-  GPS: CAPABILITY.gps,
-  UPDATE: CAPABILITY.update,
-  POE: CAPABILITY.poe,
-  SFP: CAPABILITY.sfp,
-  FILTER: CAPABILITY.filter,
-  STATS_V1: CAPABILITY.statsV1,
-  STATS_V2: CAPABILITY.statsV2,
-  SPEED_CONTROL: CAPABILITY.speedControl,
-  LOOPBACK: CAPABILITY.loopback,
-  PHY_88E3015: CAPABILITY.phy88E3015,
-  PHY_VSC8641: CAPABILITY.phyVSC8641,
-  PCAPNG: CAPABILITY.pcapng,
-  SLICING: CAPABILITY.slicingLength,
-  PHY_VSC8502: CAPABILITY.phyVSC8502,
-  MULTI_HW: CAPABILITY.multiHw,
-  FULL_FRAMES: CAPABILITY.fullFrames,
-  NTP_TIMESTAMP: CAPABILITY.ntpTimestamp,
-  PACKET_TYPE_FILTER: CAPABILITY.packetTypeFilter,
-  PPS_5NS: CAPABILITY.pps5ns,
-  PPS_8NS: CAPABILITY.pps8ns,
-  AUTONEG_10G_1G: CAPABILITY.autoneg10G1G,
-  VLAN_FILTER: CAPABILITY.vlanFilter,
-  CABLE_DIAG: CAPABILITY.cableDiag,
-};
+/** The bits by the names that the pages ask by, under the library's own keys. */
+const KEYS = {
+  BASIC: "basic",
+  DUAL_PORTS: "dualPorts",
+  SPAN_MODE: "spanMode",
+  GPS: "gps",
+  UPDATE: "update",
+  POE: "poe",
+  SFP: "sfp",
+  FILTER: "filter",
+  STATS_V1: "statsV1",
+  STATS_V2: "statsV2",
+  SPEED_CONTROL: "speedControl",
+  LOOPBACK: "loopback",
+  PHY_88E3015: "phy88E3015",
+  PHY_VSC8641: "phyVSC8641",
+  PCAPNG: "pcapng",
+  SLICING: "slicingLength",
+  PHY_VSC8502: "phyVSC8502",
+  MULTI_HW: "multiHw",
+  FULL_FRAMES: "fullFrames",
+  NTP_TIMESTAMP: "ntpTimestamp",
+  PACKET_TYPE_FILTER: "packetTypeFilter",
+  PPS_5NS: "pps5ns",
+  PPS_8NS: "pps8ns",
+  AUTONEG_10G_1G: "autoneg10G1G",
+  VLAN_FILTER: "vlanFilter",
+  CABLE_DIAG: "cableDiag",
+} as const satisfies Readonly<Record<string, CapabilityKey>>;
 
-const LIBRARY_KEYS: ReadonlyMap<string, keyof typeof OPT> = new Map([
-  ["basic", "BASIC"],
-  ["dualPorts", "DUAL_PORTS"],
-  ["spanMode", "SPAN_MODE"],
-  ["gps", "GPS"],
-  ["update", "UPDATE"],
-  ["poe", "POE"],
-  ["sfp", "SFP"],
-  ["filter", "FILTER"],
-  ["statsV1", "STATS_V1"],
-  ["statsV2", "STATS_V2"],
-  ["speedControl", "SPEED_CONTROL"],
-  ["loopback", "LOOPBACK"],
-  ["phy88E3015", "PHY_88E3015"],
-  ["phyVSC8641", "PHY_VSC8641"],
-  ["pcapng", "PCAPNG"],
-  ["slicingLength", "SLICING"],
-  ["phyVSC8502", "PHY_VSC8502"],
-  ["multiHw", "MULTI_HW"],
-  ["fullFrames", "FULL_FRAMES"],
-  ["ntpTimestamp", "NTP_TIMESTAMP"],
-  ["packetTypeFilter", "PACKET_TYPE_FILTER"],
-  ["pps5ns", "PPS_5NS"],
-  ["pps8ns", "PPS_8NS"],
-  ["autoneg10G1G", "AUTONEG_10G_1G"],
-  ["vlanFilter", "VLAN_FILTER"],
-  ["cableDiag", "CABLE_DIAG"],
-]);
+type Name = keyof typeof KEYS;
+const NAMED = Object.entries(KEYS) as [Name, CapabilityKey][];
+
+/** Read at the moment of each test, never copied: the library's own values may arrive later. */
+export const OPT = Object.fromEntries(
+  NAMED.map(([name, key]) => [name, CAPABILITY[key]]),
+) as Record<Name, number>;
 
 type Capable = Partial<Pick<DeviceInfo, "opts" | "fpgaKind">> | null | undefined;
 
@@ -85,7 +64,7 @@ export function notGenerator(device: Capable): boolean {
 /** Takes the library's value of every bit the window knows. */
 export function adoptLegend(legend: readonly CapabilityEntry[] | null | undefined): void {
   for (const { key, bit } of legend ?? []) {
-    const name = LIBRARY_KEYS.get(key);
+    const name = NAMED.find(([, known]) => known === key)?.[0];
     if (!name || OPT[name] === bit) continue;
     const [old, now] = [OPT[name], bit].map((value) => `0x${value.toString(16)}`);
     console.warn(`[opts] ${name} was ${old}, the library says ${now} - taking the library's`);
