@@ -6,7 +6,7 @@ import type { Reading } from "../core/shared/reading.ts";
 import * as capture from "./capture.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 import { BURST, PEAKS_AND_SENDERS, SUMMARY, section } from "./streamlink/testing.ts";
-import { linkReading, streamDrain, streamPoll } from "./streamlink.ts";
+import { eyeRead, linkReading, streamDrain, streamPoll } from "./streamlink.ts";
 
 /** The library's side: the bytes each drain answers, and the unit's function mask. */
 const unit = vi.hoisted(() => ({ mask: 0x02, drains: 0, gone: false }));
@@ -234,7 +234,7 @@ test("a unit whose driver would take sections for broken requests is never read"
   ]);
 });
 
-test("Link Scope bytes wait for their reader up to a bound, a whole drain at a time", () => {
+test("Link Scope bytes wait for their reader up to a bound", () => {
   const entry = unitEntry();
   const folder = mkdtempSync(join(tmpdir(), "kelvane-dump-"));
   const file = join(folder, "stream");
@@ -244,12 +244,11 @@ test("Link Scope bytes wait for their reader up to a bound, a whole drain at a t
     streamDrain(entry);
   }
   vi.unstubAllEnvs();
-  expect(entry.eye?.parts.map((part) => part[0])).toEqual([1, 2, 3, 4]);
-  expect([entry.eye?.length, entry.eye?.gap]).toEqual([4 * 1024 * 1024, false]);
   expect(readFileSync(file).length).toBe(entry.streamBytes);
   rmSync(folder, { recursive: true });
+  const kept = eyeRead(entry);
+  expect([kept?.data.length, kept?.data[0], kept?.gap]).toEqual([4 * 1024 * 1024, 1, false]);
 
   streamBlocks.mockReturnValueOnce(section(2, Buffer.alloc(8, 9), 2));
-  streamDrain(entry);
-  expect([entry.eye?.length, entry.eye?.gap]).toEqual([8, true]);
+  expect(eyeRead(entry)).toEqual({ data: Buffer.alloc(8, 9), gap: true });
 });

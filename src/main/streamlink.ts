@@ -12,7 +12,7 @@ import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 import { SECTIONS_DRIVER, sectionsReady } from "./devicehost/gates.ts";
 import * as features from "./features.ts";
-import { EYE_KEEP_MAX, StreamLink } from "./streamlink/reader.ts";
+import { StreamLink } from "./streamlink/reader.ts";
 
 export { linkReading, pageSummary } from "./streamlink/readings.ts";
 export { StreamLink };
@@ -96,7 +96,6 @@ export function streamDrain(entry: UnitEntry): Buffer | null {
   reader.feed(bytes);
   entry.streamBytes = (entry.streamBytes ?? 0) + bytes.length;
   dump(bytes);
-  keepEye(entry, reader.takeEye());
   return bytes;
 }
 
@@ -110,30 +109,9 @@ function dump(bytes: Uint8Array): void {
   }
 }
 
-/** The Link Scope's bytes that wait for their reader. */
-export interface EyeBytes {
-  parts: Buffer[];
-  length: number;
-  /** Some were lost in front of these. */
-  gap: boolean;
-}
-
-/** Keeps the Link Scope's bytes for the next reader that comes, up to a bound. */
-function keepEye(entry: UnitEntry, { data, gap }: { data: Buffer; gap: boolean }): void {
-  if (gap || !entry.eye) entry.eye = { parts: [], length: 0, gap };
-  const { eye } = entry;
-  if (data.length > 0) eye.parts.push(data);
-  eye.length += data.length;
-  while (eye.length > EYE_KEEP_MAX && eye.parts.length > 1) {
-    eye.length -= eye.parts.shift()?.length ?? 0;
-  }
-}
-
 /** The Link Scope bytes that came beside the capture since the last read. */
 export function eyeRead(entry: UnitEntry): { data: Buffer; gap: boolean } | null {
   if (!sectionsReady(entry)) return null;
   streamDrain(entry);
-  const { parts = [], gap = false } = entry.eye ?? {};
-  entry.eye = undefined;
-  return { data: Buffer.concat(parts), gap };
+  return readerOf(entry).takeEye();
 }

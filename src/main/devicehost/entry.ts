@@ -11,7 +11,7 @@ import type {
   PerPort,
 } from "../../core/shared/reading.ts";
 import type { Device } from "../device/index.ts";
-import type { EyeBytes, StreamLink } from "../streamlink.ts";
+import type { StreamLink } from "../streamlink.ts";
 import type { DiskRun } from "./diskrun.ts";
 import type { StreamMark } from "./gates.ts";
 import type { Renewals } from "./renewals.ts";
@@ -116,7 +116,6 @@ export interface UnitEntry {
   streamOn?: boolean;
   streamUnsupportedUntil?: number;
   sectionsWarned?: boolean;
-  eye?: EyeBytes;
   /** Per port the last summary, sender table and burst taken. */
   sumSeq?: PerPort<StreamMark | null>;
   srcSeq?: PerPort<StreamMark | null>;

@@ -18,7 +18,7 @@ const LOST = 0x0200;
 
 const MB_BLOCK_MAX = 65536;
 /** The Link Scope's bytes are kept up to here for a reader that may come. */
-export const EYE_KEEP_MAX = 4 * 1024 * 1024;
+const EYE_KEEP_MAX = 4 * 1024 * 1024;
 
 const NOTHING = Buffer.alloc(0);
 
