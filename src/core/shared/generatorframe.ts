@@ -40,12 +40,12 @@ export const ENDLESS = 0xffff_ffff;
 /** The longest gap in words of 6.4 ns: about 440 s. */
 export const MAX_GAP_WORDS = 2 ** 36 - 1;
 
-/** What these frames take of the frame memory: each begins at a word of its own. */
+/** What a frame of so many bytes takes of the frame memory: each begins at a word of its own. */
+export const memoryOf = (length: number): number =>
+  Math.ceil(Math.max(length, MIN_FRAME_BYTES) / 8) * 8;
+
 export const memoryBytes = (frames: readonly Pick<GeneratorFrame, "data">[]): number =>
-  frames.reduce(
-    (sum, { data }) => sum + Math.ceil(Math.max(data.length, MIN_FRAME_BYTES) / 8) * 8,
-    0,
-  );
+  frames.reduce((sum, { data }) => sum + memoryOf(data.length), 0);
 
 /** What a file, a clipboard or a storage says of a frame beside its bytes. */
 type Told = { readonly [Name in Exclude<keyof GeneratorFrame, "data">]?: unknown };

@@ -1,7 +1,7 @@
 /** All frame sets, and what they come to on the wire. */
 
 import type { FrameModifiers, FrameSet } from "../../core/shared/bridge.ts";
-import { BRAM_BYTES } from "../../core/shared/generatorframe.ts";
+import { BRAM_BYTES, memoryOf } from "../../core/shared/generatorframe.ts";
 import * as protoframes from "../protoframes.ts";
 import { LINK_SETS } from "./linksets.ts";
 import { buildFrame, templateLength } from "./testframe.ts";
@@ -13,11 +13,8 @@ const setOf = (id: string) => SETS.find((set) => set.id === id);
 
 const sum = (numbers: readonly number[]): number => numbers.reduce((total, n) => total + n, 0);
 
-/** Every frame begins with a word of its own. */
-const memoryBytes = (length: number): number => Math.ceil(length / 8) * 8;
-
 const fits = ({ wire }: { readonly wire: readonly number[] }): boolean =>
-  sum(wire.map((length) => memoryBytes(templateLength(length)))) <= BRAM_BYTES;
+  sum(wire.map((length) => memoryOf(templateLength(length)))) <= BRAM_BYTES;
 
 export interface SetChoice {
   readonly maxWire?: number;

@@ -3,6 +3,7 @@
  * round and the unit, so what comes back is compared with frames built anew.
  */
 
+import { MIN_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
 import { ascii, cat, hex, u8, u16, u32 } from "../protoframes/bytes.ts";
 
 /** A byte after another of the PRBS-31 sequence, which has long runs and no DC content. */
@@ -45,7 +46,8 @@ export interface TestFrame {
 const NO_MAC = "0:0:0:0:0:0";
 
 /** The bytes of a frame whose length on the wire is given. */
-export const templateLength = (wireLength: number): number => Math.max(60, wireLength - 4);
+export const templateLength = (wireLength: number): number =>
+  Math.max(MIN_FRAME_BYTES, wireLength - 4);
 
 export function buildFrame({ wireLength, index, setId, round, mac, fill }: TestFrame): Buffer {
   const frame = Buffer.alloc(templateLength(wireLength));

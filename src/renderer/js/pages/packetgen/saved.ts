@@ -3,7 +3,7 @@
  * and in configuration files. Texts are compared, so their members keep their order.
  */
 
-import { soundFrame } from "../../../../core/shared/generatorframe.ts";
+import { ENDLESS, soundFrame } from "../../../../core/shared/generatorframe.ts";
 import { b64, unb64 } from "../../base64.ts";
 import { columnsFrom } from "../../fieldcols.ts";
 import { t } from "../../i18n.ts";
@@ -65,7 +65,7 @@ export const savedSettings = (now: Settings): Settings => ({
 
 export const MAX_GAP_BOX = 0xffff_ffff;
 /** The unit takes the next number for a run without end. */
-export const MAX_COUNT = 0xffff_fffe;
+export const MAX_COUNT = ENDLESS - 1;
 export const MAX_SPEED = 100_000;
 export const MAX_LEAD = 100_000;
 
