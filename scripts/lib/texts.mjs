@@ -50,7 +50,7 @@ const NOT_SOURCE = /\.(test|bench|d)\.ts$|[\\/]testing[\\/]|^cli[\\/]|^shell[\\/
 const NOT_WORDING = /^renderer.js.(dissect[\\/]|dissect_|icons|opts|i18n)/;
 const WINDOW = /^renderer[\\/]/;
 
-const CODE_PROPERTIES = new Set(["class", "html", "type", "key", "icon", "id", "src", "href"]);
+const CODE_PROPERTIES = new Set("class className html type key icon id src href".split(" "));
 const CODE_CALLS =
   /^(fromHex|querySelector(All)?|closest|matches|matchMedia|isOn|addEventListener|getContext|readStored|writeStored|startsWith|endsWith|includes|split|mark|warn|setBits|within|silence|icon|drawing)$/;
 const IDENTIFIER = /^[A-Za-z\d]+([a-z\d][A-Z]|_)\w*$/;
