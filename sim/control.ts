@@ -10,9 +10,8 @@ export { readScenario, useScenario } from "./scenario.ts";
 const started = process.argv[1];
 if (started && realpathSync(started) === fileURLToPath(import.meta.url)) {
   process.stdout.on("error", (failure: NodeJS.ErrnoException) => {
-    // A reader that closes the pipe early (`| head`) has seen enough.
-    if (failure.code === "EPIPE") process.exit();
-    throw failure;
+    // A reader that closes the pipe early (`| head`) has seen enough; the capture goes on.
+    if (failure.code !== "EPIPE") throw failure;
   });
   process.exitCode = await runCommand(process.argv.slice(2));
 }
