@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { simFail, simSet } from "../../sim/control.ts";
 import { COPPER, GENERATOR, host, listed, soon, start, TAP } from "./host.ts";
@@ -17,6 +18,24 @@ test("a port that reads down once stays up, one that stays down is logged", asyn
 
   simSet("cu", "link.a", "down");
   await soon(async () => expect(await links()).toContain("Port A: Link down"));
+});
+
+test("a link that is down for one reading alone, and not for an instant, is logged", async () => {
+  start("cu");
+  await listed(COPPER);
+  const id = host.idOf(COPPER);
+  const onPortA = async () =>
+    (await host.events(id))
+      .filter(({ source }) => source === "Port A")
+      .map(({ message }) => message);
+  await soon(async () => expect(await onPortA()).toEqual(["Link up"]));
+  simSet("cu", "link.a", "down");
+  host.readings.length = 0;
+  await soon(() => expect(host.readings).not.toHaveLength(0));
+  await sleep(400);
+  simSet("cu", "link.a", "auto");
+  await soon(async () => expect(await onPortA()).toEqual(["Link up", "Link down", "Link up"]));
+  expect(host.lastReading(id)?.linkClock?.[0].lastDownMs).toBeGreaterThan(0);
 });
 
 test("a unit that answers slowly is left alone for five seconds", async () => {

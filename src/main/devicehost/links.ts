@@ -3,7 +3,7 @@
 import type { LinkReading, PerPort, Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import { cableTestRuns } from "./cabletest.ts";
-import type { LinkClock, UnitEntry } from "./entry.ts";
+import { isLeftAlone, type LinkClock, type UnitEntry } from "./entry.ts";
 import { logEvent, PORTS } from "./events.ts";
 import type { Lap } from "./reading.ts";
 import { linkTrace, railTrace } from "./traces.ts";
@@ -21,6 +21,19 @@ export function readLinks(entry: UnitEntry, reading: Reading, lap: Lap): void {
   lap("links");
   railTrace(entry);
   if (links) followLinks(entry, [links.a, links.b]);
+  const { a = false, b = false } = entry.linkDoubt ?? {};
+  if (a || b) setTimeout(() => lookAgain(entry), SECOND_LOOK_MS).unref();
+}
+
+const SECOND_LOOK_MS = 100;
+
+/** A link that drops for a second may be up again when the next reading comes. */
+function lookAgain(entry: UnitEntry): void {
+  const links = isLeftAlone(entry) ? null : linksOf(entry);
+  if (!links) return;
+  entry.lastLinks = links;
+  linkTrace(entry, links);
+  followLinks(entry, [links.a, links.b]);
 }
 
 /** The registers mean nothing while the PHY tests a cable: the last links stand meanwhile. */
