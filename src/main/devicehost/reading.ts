@@ -142,7 +142,6 @@ function readCapture(entry: UnitEntry, reading: Reading): void {
   if (followCapture(entry, reading.capture) && entry.diskCapture) endCapture(entry, handle);
   const ends = takeEnds(entry);
   if (ends) reading.captureEnds = ends;
-  if (!running) entry.statsBase = undefined;
 
   if (entry.info.gps) reading.timing = capture.timingStatus(handle);
   readCaptureState(entry, handle, reading);
