@@ -3,6 +3,7 @@
  * nobody asked for stays as it was.
  */
 
+import { ppsScale, type Scale } from "../core/shared/ppsdelay.ts";
 import type { DeviceFeatures } from "../core/shared/unitrecords.ts";
 import * as capture from "../main/capture.ts";
 import { unanswered } from "./answers.ts";
@@ -35,11 +36,5 @@ export function stateWord(flag: number | boolean): string {
   return Number(flag) === 1 ? "Enabled" : "Disabled";
 }
 
-const FPGA_FINE_STEPS = 327;
-
-/** The PPS compensation counts steps of a delay: their size in ns, and how many there can be. */
-export function ppsSteps(unit: UnitDescription): { size: number; most: number } {
-  const fpga = capture.versions(unit.handle)?.fpga ?? 0;
-  const fine = has(unit, "sfp") || fpga >= FPGA_FINE_STEPS;
-  return fine ? { size: 1e9 / 2 ** 32, most: 255 } : { size: 64, most: 1 };
-}
+export const ppsScaleOf = (unit: UnitDescription): Scale =>
+  ppsScale(has(unit, "sfp"), capture.versions(unit.handle)?.fpga ?? 0);

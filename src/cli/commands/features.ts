@@ -1,10 +1,11 @@
 import { writeFeatures } from "../../core/featurewrite.ts";
+import { appliedSteps } from "../../core/shared/ppsdelay.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed, report, undone } from "../answers.ts";
 import { die, given, inRange, type Options, onOff } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { type FeatureField, featuresOf, ppsSteps, stateWord, turn } from "../featureblock.ts";
+import { type FeatureField, featuresOf, ppsScaleOf, stateWord, turn } from "../featureblock.ts";
 import { fixed } from "../output.ts";
 import { has, pick, type UnitDescription } from "../units.ts";
 
@@ -55,8 +56,9 @@ function show(unit: UnitDescription, block: DeviceFeatures): Answer {
     available: has(unit, "slicingLength"),
   };
   const antennaDelay = capture.antennaDelay(unit.handle);
-  const ppsCompensationNs = has(unit, "gps")
-    ? 0 - block.PPSCompensation * ppsSteps(unit).size
+  const scale = has(unit, "gps") && ppsScaleOf(unit);
+  const ppsCompensationNs = scale
+    ? 0 - appliedSteps(block.PPSCompensation, scale) * scale.step
     : null;
 
   const forced = (row: { available: boolean }) => (row.available ? "" : " (forced)");

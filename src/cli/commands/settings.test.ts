@@ -13,7 +13,7 @@ test.each([
     "tssource=GPS, ppsoutput=off (timing save keeps it)",
   ],
   ["timing config --ppscomp 2", "ppscomp=-2.10 (timing save keeps it)"],
-  ["timing config --ppscomp -59.4", "ppscomp=-59.37 (timing save keeps it)"],
+  ["timing config --ppscomp -1000", "ppscomp=-1000.01 (timing save keeps it)"],
   ["timing config --ppscomp 0", "ppscomp=0.00 (timing save keeps it)"],
 ])("%s says %s", async (line, text) => {
   expect(await run(line)).toEqual({ code: 0, output: `${TAP}: ${text}\n` });
@@ -27,8 +27,8 @@ test.each([
   ["features set", "nothing to set"],
   ["timing config --ppsoutput on --portBts late", "--portBts takes capture, ingress or egress"],
   [
-    "timing config --ppsoutput on --ppscomp 59.5",
-    "Invalid PPS compensation: this device takes 0 to -59.4 ns, in steps of 0.2328 ns",
+    "timing config --ppsoutput on --ppscomp 1000.2",
+    "Invalid PPS compensation: this device takes 0 to -1000.0 ns, in steps of 0.2328 ns",
   ],
   ["typefilter set 0x1ffffffffffffffff", /^give the mask/],
   ["typefilter set -1", /^give the mask/],

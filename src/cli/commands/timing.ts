@@ -3,7 +3,7 @@ import * as capture from "../../main/capture.ts";
 import { brief, failed, refuse } from "../answers.ts";
 import { decimalOf, die, type Options } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
-import { featuresOf, ppsSteps, turn } from "../featureblock.ts";
+import { featuresOf, ppsScaleOf, turn } from "../featureblock.ts";
 import { fixed } from "../output.ts";
 import { readers } from "../readers.ts";
 import { has, pick, type UnitDescription } from "../units.ts";
@@ -66,15 +66,15 @@ async function config(unit: UnitDescription, opts: Options): Promise<Answer> {
   choose("portBts", "PortBTimestampMoment", MOMENTS, "capture, ingress or egress");
   const compensation = opts.get("ppscomp");
   if (compensation !== undefined) {
-    const { size, most } = ppsSteps(unit);
+    const { step, largest } = ppsScaleOf(unit);
     // Always a delay, with or without its sign.
-    const steps = Math.round(Math.abs(decimalOf(compensation) ?? Infinity) / size);
-    if (steps > most) {
-      const range = `0 to -${fixed(most * size, 1)} ns, in steps of ${fixed(size, 4)} ns`;
+    const steps = Math.round(Math.abs(decimalOf(compensation) ?? Infinity) / step);
+    if (steps > largest) {
+      const range = `0 to -${fixed(largest * step, 1)} ns, in steps of ${fixed(step, 4)} ns`;
       return die(`Invalid PPS compensation: this device takes ${range}`);
     }
     block.PPSCompensation = steps;
-    changes.push(`ppscomp=${fixed(-steps * size, 2)}`);
+    changes.push(`ppscomp=${fixed(-steps * step, 2)}`);
   }
   if (changes.length === 0) return die("nothing to set");
 

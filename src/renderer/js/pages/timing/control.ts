@@ -1,5 +1,6 @@
 /** How a unit's clock starts, stamps and follows its references. Each change applies at once. */
 
+import { appliedSteps, type Scale } from "../../../../core/shared/ppsdelay.ts";
 import { createChanges } from "../../changes.ts";
 import { createFeatureForm } from "../../featureform.ts";
 import { featureCalls } from "../../features.ts";
@@ -7,7 +8,7 @@ import { t } from "../../i18n.ts";
 import { sentences } from "../../phrases.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
 import { card, cardTitle, el, row, saveButton } from "../../ui.ts";
-import { ANTENNA_SCALE, appliedSteps, compScale, type Scale } from "./delay.ts";
+import { ANTENNA_SCALE, compScale } from "./delay.ts";
 import { createDelayLine } from "./delayline.ts";
 import { PPS_SETTINGS, settingLine, TIMESTAMP_SETTINGS } from "./settings.ts";
 

@@ -1,13 +1,7 @@
 import { expect, it } from "vitest";
 import { CAPABILITY } from "../../../../core/shared/capability.ts";
-import {
-  appliedSteps,
-  compScale,
-  delayText,
-  lengthLabel,
-  parseDelayNs,
-  withinScale,
-} from "./delay.ts";
+import { appliedSteps } from "../../../../core/shared/ppsdelay.ts";
+import { compScale, delayText, lengthLabel, parseDelayNs, withinScale } from "./delay.ts";
 
 const scaleOf = (fpga: number | null, opts = 0) => compScale({ fpga, opts });
 

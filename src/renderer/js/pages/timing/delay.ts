@@ -1,19 +1,10 @@
 /** The delay of a cable: in ns, as its length, and in the steps that a unit applies it in. */
 
 import type { DeviceInfo } from "../../../../core/shared/devices.ts";
+import { ppsScale, type Scale } from "../../../../core/shared/ppsdelay.ts";
 import { fixed, parseNum } from "../../locale.ts";
 import { has, OPT } from "../../opts.ts";
 
-export interface Scale {
-  /** ns. */
-  readonly step: number;
-  /** Steps. */
-  readonly largest: number;
-}
-
-/** 2^-32 s. */
-const COMP_NS = 1e9 / 2 ** 32;
-const COMP_MAX_NS = 1000;
 const ANTENNA_MAX_NS = 1000;
 /** Of coax, which carries a signal at about two thirds of the speed of light. */
 const NS_PER_M = 5.05;
@@ -22,18 +13,8 @@ const NS_PER_FT = NS_PER_M * 0.3048;
 export const ANTENNA_SCALE: Scale = { step: 1, largest: ANTENNA_MAX_NS };
 
 /** How the unit's capture engine applies the delay of the external PPS. */
-export function compScale(unit: Pick<DeviceInfo, "opts" | "fpga"> | null): Scale {
-  const sfp = has(unit, OPT.SFP);
-  const build = unit?.fpga ?? 0;
-  if (build >= (sfp ? 492 : 328)) {
-    return { step: COMP_NS, largest: Math.round(COMP_MAX_NS / COMP_NS) };
-  }
-  return sfp || build === 327 ? { step: COMP_NS, largest: 255 } : { step: 64, largest: 1 };
-}
-
-/** An engine that applies no more than a byte's worth of steps reads the field's low byte alone. */
-export const appliedSteps = (field: number, { largest }: Scale): number =>
-  largest > 255 ? field : field & 0xff;
+export const compScale = (unit: Pick<DeviceInfo, "opts" | "fpga"> | null): Scale =>
+  ppsScale(has(unit, OPT.SFP), unit?.fpga ?? 0);
 
 const UNITS: readonly (readonly [RegExp, nsEach: number])[] = [
   [/\s*(ns|nsec)$/, 1],

@@ -1,7 +1,8 @@
 /** The line of settings for a cable's delay, which takes ns or the length of the cable. */
 
+import type { Scale } from "../../../../core/shared/ppsdelay.ts";
 import { el, frow, setText } from "../../ui.ts";
-import { delayText, lengthLabel, parseDelayNs, type Scale, withinScale } from "./delay.ts";
+import { delayText, lengthLabel, parseDelayNs, withinScale } from "./delay.ts";
 
 export interface DelayLineOptions {
   readonly label: string;
