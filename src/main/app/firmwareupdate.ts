@@ -59,7 +59,7 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
     fwPick: () =>
       shell.dialogs.openFile({
         filters: [
-          { name: "Kelvane firmware", extensions: ["img", "bin", "psu", "bit"] },
+          { name: "Kelvane firmware", extensions: ["img", "bin", "kvu", "psu", "bit"] },
           { name: "All files", extensions: ["*"] },
         ],
       }),
