@@ -68,6 +68,16 @@ test("a second with its senders and events", async () => {
   expect(sender).toMatch(/^\t\t02:.{14} 10\.0\.0\.\d {32}.{10} bytes .{8} packets$/);
 });
 
+test("at 1 Gb/s windows and durations are eight times longer", async () => {
+  const durations = async () => (await lines("microburst summary")).at(-1);
+  const window = async () => (await lines("microburst status")).at(-1);
+  expect(await durations()).toMatch(/: <13us \d+ .* <1\.7ms \d+ .* >=13\.4ms \d+$/);
+  expect(await window()).toMatch(/^\t\t {3}838\.9 us: /);
+  capture.microburstSetRate(0, 0, true);
+  expect(await durations()).toMatch(/: <105us \d+ .* <13\.4ms \d+ .* >=107ms \d+$/);
+  expect(await window()).toMatch(/^\t\t {2}6710\.9 us: /);
+});
+
 test("a unit that goes away ends the wait for its seconds", async () => {
   const waiting = run("microburst sources --interval 60");
   setTimeout(() => simUnplug("tap"), 100);

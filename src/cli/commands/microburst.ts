@@ -1,6 +1,7 @@
+import { binLabels } from "../../core/shared/detectorclock.ts";
 import type { BurstEvent, SenderRow } from "../../core/shared/microburst.ts";
 import * as capture from "../../main/capture.ts";
-import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS } from "../../main/device/detector.ts";
+import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS, windowScale } from "../../main/device/detector.ts";
 import { brief, failed, report, undone } from "../answers.ts";
 import { countOf, die, given, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
@@ -55,6 +56,7 @@ function status(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
     `sequence ${now.sequence}`,
   ];
   const { saturatedClocks } = now;
+  const scale = windowScale(now, capture.versions(unit.handle)?.fpga);
   const lines = [
     `Port ${letter(port)} microburst detector: ${states.join(", ")}`,
     `\tSaturated clocks of the last burst: ${saturatedClocks} (${us(saturatedClocks)} us)`,
@@ -65,14 +67,12 @@ function status(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
     }),
     "\tPeak wire bytes per window:",
     ...MB_WINDOW_CLOCKS.map(
-      (clocks, index) => `\t\t${us(clocks).padStart(8)} us: ${bytes(now.windowPeakBytes[index])}`,
+      (clocks, index) =>
+        `\t\t${us(clocks * scale).padStart(8)} us: ${bytes(now.windowPeakBytes[index])}`,
     ),
   ];
   return report(unit, lines, { port: letter(port), ...now });
 }
-
-const DURATIONS =
-  "<13us <26us <52us <105us <210us <420us <839us <1.7ms <3.4ms <6.7ms <13.4ms >=13.4ms".split(" ");
 
 function summary(unit: UnitDescription, port: 0 | 1): Answer {
   const second = capture.microburstSummary(unit.handle, port);
@@ -86,7 +86,12 @@ function summary(unit: UnitDescription, port: 0 | 1): Answer {
     `longest burst ${us(second.longestClocks)} us`,
     `link load ${fixed(second.linkLoadPercent, 2)} %`,
   ];
-  const durations = DURATIONS.map((duration, index) => `${duration} ${second.hist[index] ?? 0}`);
+  const detector = capture.microburstStatus(unit.handle, port, false);
+  const scale = detector ? windowScale(detector, capture.versions(unit.handle)?.fpga) : 1;
+  const durations = binLabels(scale).map((label, index) => {
+    const unitOfTime = label.endsWith("m") ? "s" : "us";
+    return `${label}${unitOfTime} ${second.hist[index] ?? 0}`;
+  });
   const lines = [
     `Port ${letter(port)}, second #${second.sequence}: ${figures.join(", ")}`,
     `\tburst durations: ${durations.join("  ")}`,

@@ -22,18 +22,23 @@ const DEFAULT_DEPTH = 4;
 export function microburst(device: Device, port: number, clearPeaks = true): DetectorStatus | null {
   const status = capture.microburstStatus(device.id, port, clearPeaks);
   if (!status) return null;
-  const stretched = status.link1g && (fpgaVersion(device) ?? 0) >= FPGA_WINDOWS;
-  return withLoad(status, stretched ? 8 : 1);
+  return withLoad(status, windowScale(status, fpgaVersion(device)));
 }
 
+/** How many times longer the windows and the duration bins last than at 10 Gb/s. */
+export const windowScale = (
+  { link1g }: Pick<DetectorStatus, "link1g">,
+  fpga: number | null | undefined,
+): 1 | 8 => (link1g && (fpga ?? 0) >= FPGA_WINDOWS ? 8 : 1);
+
 /** Adds the load of each peak-hold window, in percent of what the link carries in it. */
-export function withLoad(status: capture.MicroburstStatus, windowScale: 1 | 8): DetectorStatus {
+export function withLoad(status: capture.MicroburstStatus, scale: 1 | 8): DetectorStatus {
   const bytesPerClock = status.linkBytesPerClock || (status.link1g ? 0.8 : 8);
   const windowPct = MB_WINDOW_CLOCKS.map((clocks, i) => {
-    const capacity = clocks * windowScale * bytesPerClock;
+    const capacity = clocks * scale * bytesPerClock;
     return Math.min(100, (100 * (status.windowPeakBytes[i] ?? 0)) / capacity);
   });
-  return { ...status, bytesPerClock, windowScale, windowPct, peakPct: windowPct[1] ?? 0 };
+  return { ...status, bytesPerClock, windowScale: scale, windowPct, peakPct: windowPct[1] ?? 0 };
 }
 
 /** Read until the unit answers once, then kept: each look costs a transaction. */

@@ -3,6 +3,7 @@
  * bins last eight times longer, so that they hold the same amount of traffic.
  */
 
+import { binLabels } from "../../../../core/shared/detectorclock.ts";
 import type { DetectorStatus } from "../../../../core/shared/microburst.ts";
 import { withDecimalMark } from "../../locale.ts";
 
@@ -22,15 +23,10 @@ const WINDOW_LABELS_1G = ["105 µs", "839 µs", withDecimalMark("6.7 ms")];
 export const windowLabels = (scale: WindowScale): readonly string[] =>
   scale === 8 ? WINDOW_LABELS_1G : WINDOW_LABELS;
 
-/** Microseconds; a trailing "m" means milliseconds. */
-const BIN_LABELS = "<13 <26 <52 <105 <210 <420 <839 <1.7m <3.4m <6.7m <13.4m >=13.4m".split(" ");
-const BIN_LABELS_1G =
-  "<105 <210 <420 <839 <1.7m <3.4m <6.7m <13.4m <26.8m <53.7m <107m >=107m".split(" ");
-
-export const BINS = BIN_LABELS.length;
+export const BINS = binLabels(1).length;
 
 export function binText(bin: number, scale: WindowScale): string {
-  const label = (scale === 8 ? BIN_LABELS_1G : BIN_LABELS)[bin] ?? "";
+  const label = binLabels(scale)[bin] ?? "";
   const text = withDecimalMark(label.replace(">=", "≥"));
   return text.endsWith("m") ? `${text.slice(0, -1)} ms` : `${text} µs`;
 }
