@@ -49,6 +49,9 @@ test("a detector that is off finishes no second", async () => {
     code: 1,
     output: `${TAP}: Failed: the microburst detector finishes no new second - is it enabled?\n`,
   });
+  expect((await run("microburst sources --back 1")).output).toBe(
+    `${TAP}: Failed: the microburst detector has not finished that second - is it enabled?\n`,
+  );
 });
 
 test("a second with its senders and events", async () => {

@@ -1,5 +1,6 @@
 import { binLabels } from "../../core/shared/detectorclock.ts";
 import type { BurstEvent, SenderRow } from "../../core/shared/microburst.ts";
+import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
 import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS, windowScale } from "../../main/device/detector.ts";
 import { brief, failed, report, undone } from "../answers.ts";
@@ -34,7 +35,9 @@ async function microburst({ opts, words: [word = "status"] }: Call): Promise<Ans
 const noDetector = (unit: UnitDescription) => undone(unit, "microburst detector (10G family)");
 
 const noSenders = (unit: UnitDescription) =>
-  undone(unit, "sender table of the past seconds (SW firmware 0.2.4.8, HW firmware 0386)");
+  capture.lastCode() === RESULT.NOT_THERE
+    ? failed(unit, "the microburst detector has not finished that second - is it enabled?")
+    : undone(unit, "sender table of the past seconds (SW firmware 0.2.4.8, HW firmware 0386)");
 
 const us = (clocks: number) => fixed(microseconds(clocks), 1);
 
