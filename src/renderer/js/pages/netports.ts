@@ -7,7 +7,7 @@ import type { DeviceRecord, Page, PageContext, PageSignal } from "../types.ts";
 import { el, type PortIndex, row, saveButton, sectionTitle } from "../ui.ts";
 import { whileShown } from "../whileshown.ts";
 import { createCopperPorts } from "./netports/copper.ts";
-import { createLinkMode } from "./netports/features.ts";
+import { createLinkMode } from "./netports/linkmode.ts";
 import type { Medium } from "./netports/medium.ts";
 import { createSinglePairPorts } from "./netports/singlepair.ts";
 import { createSpeeds } from "./netports/speeds.ts";

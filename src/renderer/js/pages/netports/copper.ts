@@ -5,7 +5,7 @@ import { facts } from "../../report.ts";
 import { type PortIndex, setText } from "../../ui.ts";
 import { advCard } from "./advcard.ts";
 import { ADVERTISE, AN_ONLY, applyOne, COPPER_DEFAULTS, negotiates } from "./advertise.ts";
-import type { LinkMode } from "./features.ts";
+import type { LinkMode } from "./linkmode.ts";
 import type { ChangeSpeeds, Medium } from "./medium.ts";
 import { copperRows, isAdvertising, isEeeCapable } from "./status.ts";
 
