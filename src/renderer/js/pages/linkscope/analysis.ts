@@ -1,7 +1,14 @@
 /** What a swept eye says: how far it is open, how many errors there are, and a word for it. */
 
 import { bandBits, sampleBits } from "./amounts.ts";
-import type { Eye, EyeAnalysis, EyePoint, FlankAnalysis, Verdict } from "./records.ts";
+import {
+  COUNTER_END,
+  type Eye,
+  type EyeAnalysis,
+  type EyePoint,
+  type FlankAnalysis,
+  type Verdict,
+} from "./records.ts";
 
 /** The grades of a link, by the percentage of a bit still open at one error in 1e12. */
 export const QUAL_ZONES = [
@@ -90,7 +97,7 @@ export function analyse(eye: Eye): EyeAnalysis {
 
 /** How well an edge's place is known: the more errors just beyond it, the better. */
 function edgeSigma(beyond: EyePoint | undefined, last: number): number {
-  const errors = beyond ? Math.max(1, beyond.err) : 65535;
+  const errors = beyond ? Math.max(1, beyond.err) : COUNTER_END;
   return (0.5 + 1 / Math.sqrt(errors)) / last;
 }
 

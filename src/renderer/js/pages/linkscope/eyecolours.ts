@@ -4,10 +4,7 @@
  */
 
 import { sampleBits } from "./amounts.ts";
-import type { Eye, EyePoint } from "./records.ts";
-
-/** Where the error counter stops. */
-const SATURATED = 65535;
+import { COUNTER_END, type Eye, type EyePoint } from "./records.ts";
 
 const HALF = Math.log10(0.5);
 
@@ -15,7 +12,7 @@ const clamp = (value: number) => Math.min(1, Math.max(0, value));
 
 /** A point's place on the scale, from 0 to 1; `floorLog` is the lowest error rate's logarithm. */
 export function cellT(err: number, bits: number, floorLog: number): number {
-  if (err >= SATURATED) return 1;
+  if (err >= COUNTER_END) return 1;
   const rate = Math.min(0.5, Math.max(1, err) / bits); // no error seen is less than one
   return clamp((Math.log10(rate) - floorLog) / (HALF - floorLog));
 }

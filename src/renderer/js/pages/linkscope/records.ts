@@ -1,7 +1,10 @@
 /** What a scan's stages hand on: counts, then figures, then what a card shows and a link keeps. */
 
+/** Where a point's counters stop, that of its errors and that of its samples. */
+export const COUNTER_END = 65535;
+
 export interface EyePoint {
-  /** Up to 65535, where the counter stops. */
+  /** Up to `COUNTER_END`. */
   readonly err: number;
   /** Words that were compared, before the prescale's factor. */
   readonly smp: number;

@@ -69,8 +69,6 @@ export interface Finished {
 export interface ScopePort extends PortFindings {
   readonly index: PortIndex;
   readonly letter: "A" | "B";
-  /** Names the link in the window's storage. */
-  readonly link: string;
   /** Null until a reading told. */
   linkUp: boolean | null;
   /** Readings in a row that found it down. */

@@ -2,7 +2,7 @@
 
 import type { EyeScanSettings } from "../../../../core/shared/unitrecords.ts";
 import { sampleBits } from "./amounts.ts";
-import type { Eye } from "./records.ts";
+import { COUNTER_END, type Eye } from "./records.ts";
 
 /** Grids by their size, and the centre row and the centre column alone. */
 export type Shape = "65x241" | "65x49" | "33" | "L" | "C";
@@ -44,8 +44,6 @@ export const comparedRate = (oneGig: boolean): number => COMPARED_RATE[oneGig ? 
 export const SWEEP_OVERHEAD = 0.4;
 const FIXED_SECONDS = 0.6;
 const POINT_SECONDS = 35e-6;
-/** Samples of a point before the prescale, and where its error counter stops. */
-const DWELL = 65535;
 
 /** What sweeps compare between two ports of a unit that are linked to each other, in 1e9 bits. */
 const MEASURED: Readonly<Record<string, number>> = {
@@ -109,7 +107,7 @@ export class Volumes {
 
 const pointsOf = ({ shape }: Sweep) => SHAPES[shape].cols * SHAPES[shape].rows;
 const lineRate = ({ oneGig }: Sweep) => LINE_RATE[oneGig ? "slow" : "fast"];
-const fullBits = (sweep: Sweep) => DWELL * sampleBits(sweep);
+const fullBits = (sweep: Sweep) => COUNTER_END * sampleBits(sweep);
 
 /** When every point runs to its end. */
 export const longestSeconds = (sweep: Sweep): number =>
@@ -126,6 +124,8 @@ export function likelySeconds(sweep: Sweep, volumes: Volumes, last: Eye | null):
 
 function meanShare({ pts, ps }: Eye, wanted: number): number {
   const scale = 2 ** (wanted - ps);
-  const shares = pts.map((point) => Math.min(1, DWELL / Math.max(1, (point?.err ?? 0) * scale)));
+  const shares = pts.map((point) =>
+    Math.min(1, COUNTER_END / Math.max(1, (point?.err ?? 0) * scale)),
+  );
   return shares.reduce((sum, share) => sum + share, 0) / shares.length;
 }
