@@ -182,6 +182,10 @@ export function createMicrobursts(context: PageContext): Page {
     for (const part of [durations, ...timelines, ...gaps]) part.paint(theme);
   }
 
+  async function loadRates(): Promise<void> {
+    for (const { rate } of timelines) await rate.load();
+  }
+
   showWindow(1);
   showCards();
   paint();
@@ -224,8 +228,4 @@ export function createMicrobursts(context: PageContext): Page {
 
     report: () => findings({ ports, durations, timelines, gaps, senders: senders.covered() }),
   };
-
-  async function loadRates(): Promise<void> {
-    for (const { rate } of timelines) await rate.load();
-  }
 }

@@ -1,18 +1,11 @@
 /**
- * The detector's units: its clock, its peak windows and its duration bins. At 1 Gb/s windows and
- * bins last eight times longer, so that they hold the same amount of traffic.
+ * The names of the detector's peak windows and duration bins. At 1 Gb/s both last eight times
+ * longer, so that they hold the same amount of traffic.
  */
 
 import { binLabels } from "../../../../core/shared/detectorclock.ts";
 import type { DetectorStatus } from "../../../../core/shared/microburst.ts";
 import { withDecimalMark } from "../../locale.ts";
-
-export {
-  CLOCK_NS,
-  CLOCKS_PER_SECOND,
-  clocksToUs,
-  WINDOW_CLOCKS,
-} from "../../../../core/shared/detectorclock.ts";
 
 /** How many times longer windows and bins last than at 10 Gb/s. */
 export type WindowScale = DetectorStatus["windowScale"];

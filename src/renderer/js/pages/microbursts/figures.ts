@@ -1,9 +1,9 @@
 /** A sender's figures, and how they are written. */
 
+import { clocksToUs } from "../../../../core/shared/detectorclock.ts";
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
-import { clocksToUs } from "./detector.ts";
 import type { SenderSum } from "./fold.ts";
 
 type Figures = SenderRow | SenderSum;

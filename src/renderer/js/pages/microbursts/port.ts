@@ -1,9 +1,10 @@
 /** What one port's detector has found, as far as the readings told. */
 
+import { CLOCKS_PER_SECOND, WINDOW_CLOCKS } from "../../../../core/shared/detectorclock.ts";
 import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
 import { isSetBack } from "../../setback.ts";
 import type { PortIndex } from "../../ui/units.ts";
-import { BINS, CLOCKS_PER_SECOND, WINDOW_CLOCKS, type WindowScale } from "./detector.ts";
+import { BINS, type WindowScale } from "./detector.ts";
 
 /** A second that the detector finished, and when it is drawn: seconds since the epoch. */
 export interface TimedSecond {

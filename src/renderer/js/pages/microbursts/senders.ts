@@ -176,7 +176,7 @@ export function createSenders(context: PageContext, ports: Ports) {
       refreshSenders();
     },
 
-    /** For the port's timeline, whose right edge is at `t`. */
+    /** For the port's timeline; `at` is the instant at its right edge. */
     marksOf: (port: DetectorPort["index"], at: number): ChartMark[] =>
       eventMarks(markTimes[port].concat(hoverTimes[port]), at),
 
