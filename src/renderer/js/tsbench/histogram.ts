@@ -80,11 +80,12 @@ export function histogramCard(
   return { root, chart, draw, setTitle: (text: string) => setText(title, text) };
 }
 
-const ORDER = ["min", "max", "mean", "sd"] as const;
+/** The figures of a quantity, in the order of its card. */
+export const SPREAD = ["min", "max", "mean", "sd"] as const;
 
 /** The card of one quantity, with its latest figures and those of all the run. */
 export function spreadCard(name: string, helpText: string, control?: HTMLElement) {
-  const figures = table<TableRow>(["", ...numbers(...ORDER, "samples")], []);
+  const figures = table<TableRow>(["", ...numbers(...SPREAD, "samples")], []);
   const { root, chart, setTitle, draw } = histogramCard(name, helpText, figures, control);
   return {
     root,
@@ -93,8 +94,8 @@ export function spreadCard(name: string, helpText: string, control?: HTMLElement
     draw({ window, overall, hist }: DrawnSpread, perSecond = 1, text: Format = fmtNs): void {
       draw(hist, text);
       figures.setRows([
-        { cells: [windowLabel(window, perSecond), ...cellsOf(window, ORDER, text)] },
-        { cells: ["since start", ...cellsOf(overall, ORDER, text)] },
+        { cells: [windowLabel(window, perSecond), ...cellsOf(window, SPREAD, text)] },
+        { cells: ["since start", ...cellsOf(overall, SPREAD, text)] },
       ]);
     },
   };

@@ -4,7 +4,7 @@ import type { PairKey, Reference, StabilitySnapshot } from "../../../core/shared
 import { t } from "../i18n.ts";
 import { chip, el, row, setChip, type TableRow, table } from "../ui.ts";
 import { fmtNs, fmtPpm, windowLabel } from "./format.ts";
-import { cellsOf, histogramCard, numbers, spreadCard } from "./histogram.ts";
+import { cellsOf, histogramCard, numbers, SPREAD, spreadCard } from "./histogram.ts";
 
 const SIGNALS: readonly (readonly [Reference, name: string])[] = [
   ["host", "Host tick"],
@@ -86,12 +86,11 @@ export function createPhases() {
 const CLOCK_TITLE = "TIMESTAMP CLOCK AGAINST THE PPS";
 const CLOCK_HELP =
   "Every second, the timestamps counted between two edges of the reference PPS, against one second: the timestamp clock’s frequency error for that second, in ppm - its disciplining steps, its temperature, its noise. The reference is the external PPS when there is one, else the GPS PPS. The histogram holds every second since the start. The host tick row is the same count against the PC’s second: the PC clock and the USB latency, not the timestamps.";
-const CLOCK_ORDER = ["min", "max", "mean", "sd"] as const;
 const CLOCK_ROWS: readonly Reference[] = ["gps", "ext", "host"];
 
 /** The frequency of the timestamps' clock, by a PPS. */
 export function createClock() {
-  const figures = table<TableRow>(["Reference", ...numbers(...CLOCK_ORDER, "samples")], []);
+  const figures = table<TableRow>(["Reference", ...numbers(...SPREAD, "samples")], []);
   const { root, chart, draw, setTitle } = histogramCard(CLOCK_TITLE, CLOCK_HELP, figures);
   const names = new Map(SIGNALS);
   const nameOf = (key: Reference) => t(names.get(key) ?? "");
@@ -108,8 +107,8 @@ export function createClock() {
           const { window, overall } = signals[key].clock;
           const all = `${nameOf(key)} - ${t("since start")}`;
           return [
-            { cells: [all, ...cellsOf(overall, CLOCK_ORDER, fmtPpm)] },
-            { cells: [`   ${windowLabel(window, 1)}`, ...cellsOf(window, CLOCK_ORDER, fmtPpm)] },
+            { cells: [all, ...cellsOf(overall, SPREAD, fmtPpm)] },
+            { cells: [`   ${windowLabel(window, 1)}`, ...cellsOf(window, SPREAD, fmtPpm)] },
           ];
         }),
       );
