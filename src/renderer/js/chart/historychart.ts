@@ -3,6 +3,7 @@
  * series at one instant, on all charts linked with this one.
  */
 
+import { listed } from "../phrases.ts";
 import { type AgePoint, EDGE_LAG, edge, N_RES, SampleRings } from "./agechart.ts";
 import type {
   ChartMark,
@@ -20,9 +21,6 @@ export type {
   ChartMark,
   HistorySeries,
 } from "./historychart/model.ts";
-
-import { listed } from "../phrases.ts";
-
 export { shortNumber } from "./numbers.ts";
 export { EDGE_LAG };
 
