@@ -209,24 +209,6 @@ it("a speed that is not taken back is tried again, and the next scan drops the l
   expectUntouched();
 });
 
-it("a capture that runs is left alone where a scan would silence it", async () => {
-  const scope = open(460);
-  const [a] = scope.ports;
-  const captures = (kind: string, orphan = false) =>
-    takeReading(scope, up({ captureState: { running: true, kind, orphan } } as Partial<Reading>));
-  captures("disk");
-  scan(scope, a, "quick");
-  await seconds(2);
-  expect(a.said?.values).toEqual({ e: "memory capture refused (a disk capture running?)" });
-  expect(calls).toEqual([]);
-
-  await seconds(0.1);
-  captures("memory", true);
-  scan(scope, a, "quick");
-  await seconds(10);
-  expect(a.finished).not.toBeNull();
-});
-
 it.each([
   ["eyeScanStart", false, "the device refused the sweep"],
   ["memCapStart", false, "memory capture refused (a disk capture running?)"],
@@ -244,8 +226,9 @@ it.each([
     expect(running).toBeNull();
     expect(said?.values?.e).toMatch(why);
     expect(scope.pumping).toBe(false);
-    if (name === "fpgaPeek") expect(calls).toEqual([]);
-    else expect(calls.filter((call) => call.startsWith("memCapStop"))).not.toEqual([]);
+    expect(calls.filter((call) => call.startsWith("memCapStop"))).not.toEqual([]);
+    // Whoever has the stream then loses no frame to it.
+    if (name === "memCapStart") expect(calls.join()).not.toContain("fpgaPoke");
     expectUntouched();
   },
 );

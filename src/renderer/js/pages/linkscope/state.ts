@@ -112,8 +112,6 @@ export interface Scope {
   readonly unit: () => DeviceRecord | null;
   readonly ports: Readonly<PerPort<ScopePort>>;
   readonly readings: Readings;
-  /** Another program captures, or this one to disk, as far as the last reading tells. */
-  capturing: boolean;
   /** Somebody sweeps, or gives the unit back after it. */
   pumping: boolean;
   /** A scan ended while nobody looked. */
@@ -169,7 +167,6 @@ export function scopeOf(context: Pick<PageContext, "deviceId" | "device">): Scop
     unit: context.device,
     ports: [createPort(name, 0), createPort(name, 1)],
     readings: createReadings(),
-    capturing: false,
     pumping: false,
     doneUnseen: false,
     view: NOBODY,
@@ -193,12 +190,7 @@ export const mustWait = ({ ports }: Scope, { scan, index }: ScopePort): boolean 
 
 export function takeReading(scope: Scope, reading: Reading): void {
   if (!scope.readings.take(reading)) return;
-  const { links, speedMode, capture, captureState } = reading;
-  if (captureState) {
-    const { running, kind, orphan } = captureState;
-    const elsewhere = running && kind !== "none" && !orphan;
-    scope.capturing = elsewhere || !!capture?.running;
-  }
+  const { links, speedMode } = reading;
   for (const port of scope.ports) {
     if (port.bouncing) continue;
     if (links) {

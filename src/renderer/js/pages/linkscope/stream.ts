@@ -15,7 +15,6 @@ import { eyeLog } from "./trace.ts";
 import { regardless, type UnitCalls } from "./unitcalls.ts";
 
 const DRAIN_READS = 20;
-const READING_MS = 2000;
 const CAPTURE_REFUSED = "memory capture refused (a disk capture running?)";
 export const NO_EYE = "the device sent no eye - try again, and check the link";
 
@@ -65,22 +64,22 @@ export function createStream(
     await calls.setBits(RING, RING_WRITER_HELD, 0, "flush release");
   }
 
-  const silence = (label: string) => calls.setBits(ENABLES, SILENCED, SILENCED, label);
-
   async function startCapture(): Promise<void> {
-    restores.push(() => calls.stopCapture());
     if ((await calls.startCapture()) === true) return;
     await regardless(calls.stopCapture());
     await pause(300);
     if ((await calls.startCapture()) !== true) throw new Error(CAPTURE_REFUSED);
   }
 
+  const unsilence = () => calls.setBits(ENABLES, SILENCED, 0, "mask restore");
+
   return {
     reader,
 
     /**
-     * Before the sections, eyes come among captured frames, and only while the capture is silenced: one
-     * that runs would lose its frames to a scan that the unit refuses anyway.
+     * Before the sections, eyes come among captured frames, and only while the capture is silenced.
+     * It has to be the scan's own by then: anybody else's would lose frames. Its start also writes
+     * the enables anew.
      */
     async open() {
       if (sections) {
@@ -88,20 +87,16 @@ export function createStream(
         eyeLog("sections", { fpga: fpgaOf(scope) });
         return;
       }
-      // one that was stopped just now still stands in the last reading
-      if (scope.capturing) await scope.readings.next(() => true, READING_MS);
-      if (scope.capturing) throw new Error(CAPTURE_REFUSED);
-      const before = await silence("mask set");
-      restores.push(() =>
-        calls
-          .setBits(ENABLES, SILENCED, before, "mask restore")
-          .catch(() => calls.write(ENABLES, before, "mask restore")),
-      );
-      await flush();
+      let silenced = false;
+      restores.push(async () => {
+        await regardless(calls.stopCapture());
+        if (silenced) await unsilence().catch(unsilence);
+      });
       await startCapture();
+      silenced = true;
+      const before = await calls.setBits(ENABLES, SILENCED, SILENCED, "mask set");
       await drain();
-      // the start of the data path writes the enables anew
-      eyeLog("mask", { before, afterMemcap: await silence("mask set again") });
+      eyeLog("mask", { before });
     },
 
     async read() {
