@@ -3,7 +3,9 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { until } from "../../test/until.ts";
 import * as lock from "./capturelock.ts";
 import * as memcapture from "./memcapture.ts";
 
@@ -193,6 +195,19 @@ test("a background capture gives way to another program", async () => {
   expect(await stopped).toBe(true);
   expect([unit.said, unit.waiting]).toEqual([[], [FRAME]]);
   await killLate();
+});
+
+test("a background capture is this program's own while it starts and while it ends", async () => {
+  const one = entry();
+  const started = memcapture.memStart(one, { preemptible: true });
+  await until(() => unit.running);
+  expect(memcapture.ownsCapture(MAC, one)).toBe(true);
+  await started;
+  const stopped = memcapture.memStop(one);
+  await sleep(30);
+  expect([unit.running, memcapture.ownsCapture(MAC, one)]).toEqual([true, true]);
+  await stopped;
+  expect([unit.running, memcapture.ownsCapture(MAC, one)]).toEqual([false, false]);
 });
 
 test("a capture that another program began in the meantime runs on", async () => {

@@ -126,11 +126,17 @@ export function memStart(
     const { mac } = unit.info;
     unit.memRefused = null;
     if (preemptible) {
-      const armed = !lock.heldElsewhere(mac) && (await memStartOwned(unit));
+      let armed = false;
+      // It runs for a while before it is empty: nobody may take it for another program's meanwhile.
+      unit.memPreemptible = true;
+      try {
+        armed = !lock.heldElsewhere(mac) && (await memStartOwned(unit));
+      } finally {
+        unit.memPreemptible = armed;
+      }
       if (!armed && lock.heldElsewhere(mac)) {
         unit.memRefused = "another program is capturing from this Kelvane";
       }
-      unit.memPreemptible = armed;
       return armed;
     }
     unit.memPreemptible = false;
@@ -224,15 +230,15 @@ export function memStop(unit: CaptureUnit): Promise<boolean> {
     // The unit may be given another handle while this one is read empty.
     const { info, ddHandle: handle } = unit;
     const givesWay = unit.memPreemptible === true;
-    unit.memPreemptible = false;
-    if (lock.heldElsewhere(info.mac)) return givesWay;
     try {
+      if (lock.heldElsewhere(info.mac)) return givesWay;
       if (!hasHandle(handle)) return false;
       // The unit hands over a partly filled buffer 100 ms after the traffic has gone quiet. Stopped
       // before that, it would keep the last frame and open the next capture with it.
       await readEmpty(handle, info.mac, { quietReads: 8, pauseMs: 20, limitMs: 400 });
       return lock.heldElsewhere(info.mac) ? givesWay : capture.memStop(handle);
     } finally {
+      unit.memPreemptible = false;
       lock.release(info.mac);
     }
   });
