@@ -2,7 +2,7 @@ import { afdx } from "./afdx.ts";
 import { arp } from "./arp.ts";
 import { be16, be32, hex, mac, type Names, named, nameOf } from "./bytes.ts";
 import { mpls } from "./mpls.ts";
-import { baseKey, ETYPE, FIRST_TYPE, pushNamed, typeText } from "./names.ts";
+import { baseKey, ETYPE, FIRST_TYPE, isTag, pushNamed, typeText } from "./names.ts";
 import {
   bits,
   type DissectionContext,
@@ -36,8 +36,6 @@ const PRIORITIES: Names = [
   "Internetwork Control",
   "Network Control",
 ];
-
-const isTag = (type: number) => type === 0x8100 || type === 0x88a8 || type === 0x9100;
 
 const priorityText = (pcp: number) => named(PRIORITIES, pcp);
 const deiText = (dei: number) => (dei ? "Eligible" : "Ineligible");

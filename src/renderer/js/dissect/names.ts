@@ -5,6 +5,10 @@ import { asData } from "./sets.ts";
 /** Below this a type field is an IEEE 802.3 length. */
 export const FIRST_TYPE = 0x0600;
 
+/** Whether a type names a VLAN tag, which ends in another type. */
+export const isTag = (type: number): boolean =>
+  type === 0x8100 || type === 0x88a8 || type === 0x9100;
+
 /** Names of EtherTypes. */
 export const ETYPE: Names = new Map([
   [0x0800, "IPv4"],

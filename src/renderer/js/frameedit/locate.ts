@@ -1,10 +1,9 @@
 import { be16, be32 } from "../../../core/shared/frame/bytes.ts";
+import { isTag } from "../dissect/names.ts";
 
 const ADDRESSES = 12;
 const TAG = 4;
 const MOST_TAGS = 2;
-
-const isTag = (type: number) => type === 0x8100 || type === 0x88a8 || type === 0x9100;
 
 /** The EtherType behind up to two VLAN tags, and where what it names starts. */
 export function etherType(
