@@ -13,7 +13,6 @@ export {
 } from "./frameedit/locate.ts";
 export { isFlagNames, rebase } from "./frameedit/number.ts";
 export {
-  NOT_HEX,
   NOT_IPV4,
   NOT_IPV6,
   NOT_MAC,

@@ -25,6 +25,8 @@ export function hexOf(f: Uint8Array, from: number, to: number, separator = ""): 
   return text;
 }
 
+export const NOT_HEX = "Type the bytes in hexadecimal, two digits a byte";
+
 /** Bytes typed in hexadecimal, two digits each, however they are separated; undefined for others. */
 export function fromHex(text: string): Uint8Array | undefined {
   const digits = text.replace(/0x|[\s:,-]/gi, "");

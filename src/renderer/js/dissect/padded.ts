@@ -1,4 +1,4 @@
-import { fromHex, hexOf, join, txt } from "./bytes.ts";
+import { fromHex, hexOf, join, NOT_HEX, txt } from "./bytes.ts";
 import { lenRead, lenWrite } from "./lengths.ts";
 import type { EditDescriptor, LengthEncoding } from "./nodes.ts";
 
@@ -22,7 +22,7 @@ export function paddedEdit(
     write: (f, at, len, text) => {
       const typed = asText ? ENCODER.encode(text) : fromHex(text);
       if (!typed) {
-        return { error: "Type the bytes in hexadecimal, two digits a byte" };
+        return { error: NOT_HEX };
       }
       const delta = padded(typed.length) - padded(len);
       const padding = new Uint8Array(padded(typed.length) - typed.length);

@@ -1,7 +1,7 @@
-import { be16, fromHex, hexOf, ip4, join, mac, txt } from "../dissect/bytes.ts";
+import { be16, fromHex, hexOf, ip4, join, mac, NOT_HEX, txt } from "../dissect/bytes.ts";
 import type { EditDescriptor, EditResult, Refusal, TextCount } from "../dissect/nodes.ts";
 import { numberText, writeNumber } from "./number.ts";
-import { NOT_HEX, NOT_IPV4, NOT_IPV6, NOT_MAC, parseIpv4, parseIpv6, parseMac } from "./parse.ts";
+import { NOT_IPV4, NOT_IPV6, NOT_MAC, parseIpv4, parseIpv6, parseMac } from "./parse.ts";
 
 const ENCODER = new TextEncoder();
 

@@ -2,7 +2,6 @@ import { be16 } from "../../../core/shared/frame/bytes.ts";
 
 // What a user types as an address or a number. White space around the text is the caller's.
 
-export const NOT_HEX = "Type the bytes in hexadecimal, two digits a byte";
 export const NOT_MAC = "Not a MAC address: six pairs of hexadecimal, e.g. 02:00:00:00:00:01";
 export const NOT_IPV4 = "Not an IPv4 address: type four numbers from 0 to 255, e.g. 192.168.1.10";
 export const NOT_IPV6 =

@@ -1,7 +1,7 @@
 /** Lets only the frames through that contain a run of bytes. */
 
 import type { PatternFilterRecord } from "../../../../core/shared/unitrecords.ts";
-import { NOT_HEX } from "../../frameedit.ts";
+import { NOT_HEX } from "../../dissect/bytes.ts";
 import { t } from "../../i18n.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
 import { el, subtitle } from "../../ui.ts";
