@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { bitsText } from "../ui/units.ts";
 import { type ChartBlock, facts, note, table } from "./blocks.ts";
 import { buildDocument, renderBlocks } from "./document.ts";
 
@@ -45,6 +46,7 @@ it("sets columns of figures to the right, their headers too", () => {
     ]).includes('<th class="r-r">');
   expect(right("1 204 811", "—", "", 4)).toBe(true);
   expect(right("12.5 %", "3 s", "-0,5 Gb/s", null)).toBe(true);
+  expect(right(...[2, 2e4, 2e7, 2e9].map(bitsText))).toBe(true);
   expect(right("1 204", "link up")).toBe(false);
   expect(right("10.0.0.1 x")).toBe(false);
   expect(right()).toBe(false);

@@ -15,7 +15,7 @@ const factRows = (rows: readonly Fact[]) =>
     .map(([label, value]) => `<tr><th>${escaped(label)}</th><td>${escaped(value)}</td></tr>`)
     .join("");
 
-const FIGURE = /^[+-]?[\d\s.,]+(%|B|kB|MB|GB|b\/s|kb\/s|Mb\/s|Gb\/s|ns|us|ms|s)?$/;
+const FIGURE = /^[+-]?[\d\s.,]+(%|B|kB|MB|GB|b\/s|[Kk]b\/s|Mb\/s|Gb\/s|ns|us|ms|s)?$/;
 
 function isFigure(cell: ReportCell): boolean {
   if (typeof cell === "number" || cell === undefined || cell === null) return true;
