@@ -18,7 +18,7 @@ export { linkReading, pageSummary } from "./streamlink/readings.ts";
 export { StreamLink };
 
 /** The bit of the unit's function mask that lets the stream blocks out. */
-const STREAM_BLOCKS = 0x20;
+export const STREAM_BLOCKS = 0x20;
 const REFUSED_WAIT_MS = 30_000;
 
 export function streamPoll(entry: UnitEntry, reading: Reading): void {

@@ -1,9 +1,13 @@
 /** What a unit sends beside its frames, and the eye sweep that it answers there. */
 
 import * as capture from "../../../main/capture.ts";
+import { featureMask } from "../../../main/device/index.ts";
+import { sectionsReady } from "../../../main/devicehost/gates.ts";
+import { STREAM_BLOCKS } from "../../../main/streamlink.ts";
 import { brief, undone } from "../../answers.ts";
 import { countOf, die, given, inRange, letter, type Options, portOf } from "../../args.ts";
 import type { Answer } from "../../command.ts";
+import { hold } from "../../hold.ts";
 import { copyStream, outputOf } from "../../streamcopy.ts";
 import type { UnitDescription } from "../../units.ts";
 
@@ -39,5 +43,8 @@ export async function streamblocks(unit: UnitDescription, opts: Options): Promis
   const read = () => capture.streamBlocks(unit.handle);
   const head = read();
   if (!head) return undone(unit, "stream blocks (driver and HW firmware 0466 or later)");
+  // Without an open Manager nobody has let them out yet.
+  const entry = await hold(unit);
+  if (sectionsReady(entry)) featureMask(entry.device, STREAM_BLOCKS);
   return copyStream(unit, { path, seconds }, { head, read });
 }
