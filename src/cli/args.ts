@@ -90,9 +90,11 @@ const GLUED = /^-(?:d=?[\da-f:]+|p=?[ab01])$/i;
 
 /**
  * `-d "$UNIT"` with nothing in the variable names no unit, and must not mean the first; nor must a
- * unit that stands where a command's verb would, for want of its `-d`.
+ * unit whose `-d` is missing, or was taken for the value that another option lacks.
  */
 export function requireValues({ words, opts }: ParsedArgs): void {
+  const [robbed, taken] = [...opts].find(([, value]) => SHORT.has(String(value))) ?? [];
+  if (robbed && robbed !== "device") die(`--${robbed} has no value: it took ${taken} for one`);
   const verb = words.find((word) => !word.startsWith("-"));
   if (verb && MAC.test(verb)) die(`a Kelvane is named with -d: -d ${verb}`);
   const glued = words.find((word) => GLUED.test(word));

@@ -27,9 +27,11 @@ test.each([
   ["version --device=", 'no Kelvane matches ""'],
   ["restart 00:00:5e:00:53:20", "a Kelvane is named with -d"],
   ["restart 2", "a Kelvane is named with -d"],
+  ["selftest 2", "-d names a Kelvane"],
   ["features set --inline off -d2", "a blank belongs behind -d"],
   ["speedmode set 1g -p=b", "a blank belongs behind -p"],
   ["speed -p", "--port takes A or B"],
+  ["metadata set --comment -d 2", "--comment has no value: it took -d for one"],
 ])("a variable that was not set names nothing: %s", async (line, message) => {
   await expect(run(line)).rejects.toThrow(message);
 });
