@@ -46,7 +46,7 @@ export function offered() {
 }
 
 const NOT_SOURCE = /\.(test|bench|d)\.ts$|[\\/]testing[\\/]|^cli[\\/]|^shell[\\/]/;
-/** Shown as they are in every language: names of protocol fields, and drawings. */
+/** Shown as they are in every language, but for refusals: names of protocol fields, and drawings. */
 const NOT_WORDING = /^renderer.js.(dissect[\\/]|dissect_|icons|opts|i18n)/;
 const WINDOW = /^renderer[\\/]/;
 
@@ -64,6 +64,8 @@ const readsAsWording = (text) =>
 
 /** What other processes tell the window, and where they name what it lists. */
 const TOLD = new Set(["error", "event", "why", "name", "failure", "label"]);
+/** Where the user is told what is thrown. */
+const THROWN = /^(core.tsmonitor|main.devicehost.clock)/;
 /** Why something cannot be done, where a function answers it or a constant holds it. */
 const REFUSAL = /^[a-z]+ \w+ [\w-]/;
 const LISTED = /^main.(frames.linksets|protoframes.sets|selftest.plan)/;
@@ -71,7 +73,8 @@ const LISTED = /^main.(frames.linksets|protoframes.sets|selftest.plan)/;
 function isText(text, { path, call, property, first }) {
   if (!WINDOW.test(path)) {
     if (property === "name") return LISTED.test(path);
-    if (call === "logEvent" || call === "skip") return readsAsWording(text);
+    if (/^(logEvent|skip|refuse)$/.test(call)) return readsAsWording(text);
+    if (call === "Error") return THROWN.test(path);
     if (property === "refusal") return REFUSAL.test(text);
     return TOLD.has(property) && readsAsWording(text);
   }
@@ -127,7 +130,8 @@ export function collectTexts(asked = readJson(ASKED_FILE)) {
   for (const path of files) {
     const code = readFileSync(join(SOURCE, path), "utf8");
     eachText(parseAst(code, { lang: "ts" }).body, { path }, (text, around) => {
-      if (texts.has(text) || !hasWords(text) || NOT_WORDING.test(path)) return;
+      if (texts.has(text) || !hasWords(text)) return;
+      if (NOT_WORDING.test(path) && around.property !== "error") return;
       if (isText(text, around) || known.has(text)) texts.set(text, path.replaceAll("\\", "/"));
     });
   }

@@ -38,8 +38,6 @@ const MAX_READ_FRAMES = 20_000;
 /** No capture program writes longer packets: beyond this, a length is damage. */
 const MAX_PACKET_BYTES = 0x40000;
 
-const SLICED = `Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most ${MAX_FRAME_BYTES} bytes`;
-
 /** What follows from a file's first four bytes, read as little endian. */
 const PCAP_KINDS: ReadonlyMap<number, { little: boolean; nsPerTick: bigint }> = new Map([
   [0xa1b2c3d4, { little: true, nsPerTick: 1000n }],
@@ -61,7 +59,12 @@ export function readCapture(bytes: Uint8Array): CaptureReadResult {
 
   const { frames, skipped, ifaces } = file;
   if (frames.length === 0) {
-    return { frames, skipped, ifaces, error: skipped ? SLICED : "No frames found in the file" };
+    return {
+      ...{ frames, skipped, ifaces },
+      error: skipped
+        ? "Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most 16383 bytes"
+        : "No frames found in the file",
+    };
   }
   settlePreambles(frames);
   for (const frame of frames) {

@@ -25,7 +25,7 @@ export function hexOf(f: Uint8Array, from: number, to: number, separator = ""): 
   return text;
 }
 
-export const NOT_HEX = "Type the bytes in hexadecimal, two digits a byte";
+export const NOT_HEX = { error: "Type the bytes in hexadecimal, two digits a byte" };
 
 /** Bytes typed in hexadecimal, two digits each, however they are separated; undefined for others. */
 export function fromHex(text: string): Uint8Array | undefined {

@@ -22,7 +22,7 @@ export function paddedEdit(
     write: (f, at, len, text) => {
       const typed = asText ? ENCODER.encode(text) : fromHex(text);
       if (!typed) {
-        return { error: NOT_HEX };
+        return NOT_HEX;
       }
       const delta = padded(typed.length) - padded(len);
       const padding = new Uint8Array(padded(typed.length) - typed.length);

@@ -94,7 +94,7 @@ function bytesOf(
     case "resize-bytes": {
       const bytes = fromHex(text);
       if (!bytes) {
-        return { error: NOT_HEX };
+        return NOT_HEX;
       }
       return bytes.length <= ed.max
         ? bytes

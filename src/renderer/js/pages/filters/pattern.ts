@@ -48,7 +48,7 @@ export function createPatternFilter(context: PageContext, signal: PageSignal) {
     },
     misread() {
       const found = frame.enabled.checked && !parsePattern(hex.value)?.length;
-      return found ? [{ entry: hex, why: NOT_HEX }] : [];
+      return found ? [{ entry: hex, why: NOT_HEX.error }] : [];
     },
   });
 
