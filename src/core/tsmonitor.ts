@@ -126,8 +126,8 @@ export class TsMonitor<Unit extends MonitoredUnit> {
 
   async #startCapture(): Promise<void> {
     const { unit, gen, config } = this;
-    // A second start would take the stream from a capture that this process runs already.
-    if (memcapture.ownsCapture(unit.info.mac, unit)) throw new Error(NOT_ARMED);
+    // Asked before the generator sends: a capture that runs would get its frames.
+    if (await memcapture.captureRefusal(unit)) throw new Error(NOT_ARMED);
     if (gen) {
       this.#genRunning = true;
       startFrames(gen.device, config);

@@ -5,6 +5,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
+import { ENDLESS } from "../../src/core/shared/generatorframe.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../src/core/shared/stability.ts";
 import type { SyncState } from "../../src/core/shared/unitrecords.ts";
 import { start as startTool, tool } from "../program/tool.ts";
@@ -163,15 +164,18 @@ test("loses none of 20,000 frames a second, and the readings go on", async () =>
   expect(ids.size).toBe(host.devices.length);
 });
 
-test("the source of the timestamps is forced in the middle of a run", async () => {
+test("the source of the timestamps is forced, and the clock set, in the middle of a run", async () => {
   await begin();
+  simSet("tap", "ppm", -2000);
   await run(tap, { genId: gen });
   await measured(100);
-  const forced = await diag<SyncState>(tap, "syncSet", "host");
-  const source = { key: "host", label: "host tick (USB sync)", forced: true };
-  expect(forced).toEqual({ supported: true, mode: "host", source });
-  expect(await register(SYNC_OVERRIDE)).toBe(1);
-  // The step of the timestamps is neither a lost frame nor a foreign one.
+  const forced = await diag<SyncState>(tap, "syncSet", "none");
+  const source = { key: "none", label: "oscillator alone", forced: true };
+  expect(forced).toEqual({ supported: true, mode: "none", source });
+  expect(await register(SYNC_OVERRIDE)).toBe(4);
+  await measured(4000); // the clock is late by some frames
+  expect(await host.cap(tap, "timingSet", "system")).toEqual({ ok: true });
+  // The steps of the timestamps are neither lost frames nor foreign ones.
   const counted = (await measured(100)).frames[0]?.overall?.n ?? 0;
   expect((await measured(counted + 500)).frames).toMatchObject([
     { lost: 0, odd: 0 },
@@ -185,11 +189,15 @@ test("leaves both units as they were, whatever ends the run", async () => {
   const taken = await soon(() => other.idOf(TAP));
   const captures = () => other.cap<boolean>(taken, "memStart");
 
+  // What a run that cannot begin would have sent is not sent in the place of the user's frames.
+  await dev(gen, "pktgenLoad", 0, [{ data: Buffer.alloc(60) }]);
+  await dev(gen, "pktgenStart", 0, 1e6, ENDLESS);
   expect(await captures()).toBe(true);
   expect(await run(tap, { genId: gen, holdTakeover: true })).toEqual({
     error: "the memory capture would not arm - is a capture already running on this device?",
   });
-  expect([await sends(), await register(LATCH_CONTROL)]).toEqual([false, 0]);
+  expect([await sends(), await register(LATCH_CONTROL)]).toEqual([true, 0]);
+  await dev(gen, "pktgenStop", 0);
   await other.cap(taken, "memStop");
 
   // This host itself does, for another page.
