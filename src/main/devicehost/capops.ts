@@ -18,7 +18,7 @@ import * as device from "../device/index.ts";
 import type { MemoryCapture } from "../selftest.ts";
 import { eyeRead } from "../streamlink.ts";
 import { manualCableTest } from "./cabletest.ts";
-import { timingTimeFor } from "./clock.ts";
+import { setTime, timingTimeFor } from "./clock.ts";
 import { startCapture, stopCapture } from "./diskcapture.ts";
 import { captureLost } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -178,12 +178,7 @@ async function setClock(
   if (told && !isGpsTime(told.gpsTime)) return { ok: false, error: "No GPS time (no fix)" };
   try {
     const time = await timingTimeFor(source, options);
-    const ok = capture.timingSet(handle, time);
-    if (ok) {
-      entry.timeSetSource = time.source;
-      entry.timeSetAt = Date.now();
-    }
-    return { ok };
+    return { ok: setTime(entry, handle, time) };
   } catch (failure) {
     return { ok: false, error: messageOf(failure) };
   }

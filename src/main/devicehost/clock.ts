@@ -1,9 +1,12 @@
-/** Where a unit's clock is set from: the host, an NTP server or the unit's own GPS receiver. */
+/** Sets a unit's clock, from the host, an NTP server or the unit's own GPS receiver. */
 
 import { createSocket, type Socket } from "node:dgram";
 import { lookup } from "node:dns/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { TimeOptions } from "../../core/shared/bridge.ts";
+import * as capture from "../capture.ts";
+import type { UnitEntry } from "./entry.ts";
+import { monitorOf } from "./stabilitybench.ts";
 
 /** The device library's numbers for the origin of a unit's time. */
 const SOURCE = { system: 0, gps: 2, sntp: 5 } as const;
@@ -24,6 +27,17 @@ export interface Moment {
 
 export interface TimingTime extends Moment {
   source: number;
+}
+
+const STEP_MS = 3000;
+
+/** Sets the clock. The step that this makes in the timestamps is not the traffic's. */
+export function setTime(entry: UnitEntry, handle: number, time: TimingTime): boolean {
+  if (!capture.timingSet(handle, time)) return false;
+  entry.timeSetSource = time.source;
+  entry.timeSetAt = Date.now();
+  monitorOf(entry)?.hold(STEP_MS);
+  return true;
 }
 
 /** The time to set a unit to. The source goes with it: the unit reports it back from then on. */

@@ -5,9 +5,8 @@ import * as memcapture from "../../core/memcapture.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
 import { NO_FORCED_SYNC, type SyncSource, type SyncState } from "../../core/shared/unitrecords.ts";
 import { canForce, OVERRIDES, REG_SYNC_OVR, syncState } from "../../core/tsmonitor.ts";
-import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
-import { timingTimeFor } from "./clock.ts";
+import { setTime, timingTimeFor } from "./clock.ts";
 import type { UnitEntry } from "./entry.ts";
 import { gpsDetail } from "./receiver.ts";
 import { monitorOf, startMonitor, stopMonitor } from "./stabilitybench.ts";
@@ -36,13 +35,11 @@ async function setSyncSource(entry: UnitEntry, word: string): Promise<SyncState 
   const value = (OVERRIDES as readonly string[]).indexOf(word);
   if (value < 0) return { error: `unknown sync source ${word}` };
 
-  // The steps that the switch and the new time make in the timestamps are not the traffic's.
-  const monitor = monitorOf(entry);
-  monitor?.hold(6000);
+  // The step that the switch makes in the timestamps is not the traffic's.
+  monitorOf(entry)?.hold(6000);
   device.fpgaPoke(entry.device, REG_SYNC_OVR, [value]);
   await sleep(SYNC_SETTLE_MS);
   await reloadTime(entry, syncState(entry).source);
-  monitor?.hold(3000);
   return syncState(entry);
 }
 
@@ -52,5 +49,5 @@ async function reloadTime(entry: UnitEntry, source: SyncSource): Promise<void> {
   if (handle === null) return;
   const hasFix = (entry.gps?.state.fix?.used ?? 0) > 0;
   const time = await timingTimeFor(source.key !== "host" && hasFix ? "gps" : "system");
-  capture.timingSet(handle, time);
+  setTime(entry, handle, time);
 }

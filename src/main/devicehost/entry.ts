@@ -63,7 +63,7 @@ export interface UnitEntry {
 
   diskRun?: DiskRun;
 
-  // capops
+  // clock
   /** Where and when this process last set the unit's clock. */
   timeSetSource?: number;
   timeSetAt?: number;
