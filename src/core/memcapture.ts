@@ -106,11 +106,11 @@ const ordered = inOrder<CaptureUnit>();
 const ELSEWHERE = "another program is capturing from this Kelvane (Wireshark, or a second Manager)";
 
 /**
- * Takes the lock of the unit's stream, or answers who has it. Another program's self test leaves it
- * free between its rounds, and counts on it for the next one.
+ * Takes the lock of the unit's stream, or answers who has it. A self test leaves it free between its
+ * rounds, and counts on it for the next one.
  */
 export function takeStream(mac: string | null): string | null {
-  if (testlock.heldElsewhere(mac)) return testlock.RUNS_ALREADY;
+  if (testlock.isTestedByOthers(mac)) return testlock.RUNS_ALREADY;
   return lock.take(mac) ? null : ELSEWHERE;
 }
 

@@ -3,6 +3,7 @@
  * rounds: between them, no program's tunnel termination may use the stream or the generator.
  */
 
+import { AsyncLocalStorage } from "node:async_hooks";
 import { unitLock } from "./unitlock.ts";
 
 const lock = unitLock("selftest");
@@ -13,3 +14,12 @@ export const { take, release, heldElsewhere } = lock;
 export const RUNS_ALREADY = "a self test is already running on this unit";
 
 export const isTested = (mac: string | null): boolean => lock.ours(mac) || heldElsewhere(mac);
+
+const ownWork = new AsyncLocalStorage<true>();
+
+/** All that the work does, now or later, is done by the test. */
+export const asTest = <Answer>(work: () => Answer): Answer => ownWork.run(true, work);
+
+/** Whether the unit is tested by somebody else than who asks: his changes would read as its faults. */
+export const isTestedByOthers = (mac: string | null): boolean =>
+  lock.ours(mac) ? !ownWork.getStore() : heldElsewhere(mac);

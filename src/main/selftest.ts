@@ -34,7 +34,7 @@ export async function start(
   const { id } = entry.device;
   if (runs.has(id)) return { error: testlock.RUNS_ALREADY };
   const test = new SelfTest(entry, capOp, emit, options);
-  const ended = begin(test).finally(() => runs.delete(id));
+  const ended = testlock.asTest(() => begin(test)).finally(() => runs.delete(id));
   runs.set(id, { test, ended });
   await ended;
   return { ok: true };

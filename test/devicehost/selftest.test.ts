@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { simGet } from "../../sim/control.ts";
-import { host, LOOP, listed, soon, start, startAnother, TAP } from "./host.ts";
+import { folder, host, LOOP, listed, soon, start, startAnother, TAP } from "./host.ts";
 
 const run = (id: number, ...only: string[]) =>
   host.call({ kind: "self", id, op: "start", options: { only } });
@@ -21,6 +21,16 @@ test("a self test tells how it gets on, and the units go on telling of themselve
     { started: true },
     { started: true },
   ]);
+  await soon(() => expect(host.selfTest.at(-1)).toMatchObject({ state: "running" }));
+  // What the other pages ask of the unit meanwhile would read as its faults.
+  const asked = [
+    host.cap(id, "start", { directory: folder }),
+    host.cap(id, "memStart"),
+    host.cap(id, "memStop"),
+    host.call({ kind: "dev", id, method: "setSpeedMode", args: [0, true] }),
+  ];
+  const error = "a self test is already running on this unit";
+  expect(await Promise.all(asked)).toEqual([{ error }, false, false, false]);
   await soon(() => expect(host.selfTest.at(-1)?.phase).toBe("done"));
   expect(host.selfTest).toMatchObject([
     { device: id, phase: "plan", tests: [{ id: "traffic-ab@10G" }] },

@@ -1,7 +1,7 @@
 /**
  * While a unit's flash is written, any other call can leave the unit without firmware. So none gets
- * through here but the question how far the write is, whichever program writes. While another
- * program tests the unit, none that changes it does: the test would take that for a fault.
+ * through here but the question how far the write is, whichever program writes. While a self test runs
+ * on the unit, none that changes it does but the test's own: it would take that for a fault.
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
@@ -135,7 +135,8 @@ export function guardFlash(functions: Functions): void {
 
 function guarded(call: Native<unknown[]>, refusal: number, changes: boolean): Native<unknown[]> {
   const isOpen = ([id]: unknown[]) =>
-    flashWriter(id as number) === null && !(changes && testlock.heldElsewhere(macOf(id as number)));
+    flashWriter(id as number) === null &&
+    !(changes && testlock.isTestedByOthers(macOf(id as number)));
   const synchronous = (...args: unknown[]) => (isOpen(args) ? call(...args) : noted(refusal));
   const async: Native<unknown[]>["async"] = (...args) => {
     if (isOpen(args)) call.async(...args);

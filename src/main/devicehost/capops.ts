@@ -12,6 +12,7 @@ import { messageOf } from "../../core/shared/failure.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
 import { isGpsTime } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import { isTestedByOthers } from "../../core/testlock.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -121,7 +122,7 @@ async function memStart(entry: UnitEntry): Promise<boolean> {
 }
 
 async function memStop(entry: UnitEntry): Promise<boolean> {
-  if (benchCaptures(entry)) return false;
+  if (benchCaptures(entry) || isTestedByOthers(entry.info.mac)) return false;
   try {
     return await memcapture.memStop(entry);
   } finally {

@@ -33,7 +33,7 @@ export function stopCapture(entry: UnitEntry): Promise<boolean> {
 type Started = { ok: true } | { error: string };
 
 async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
-  if (testlock.heldElsewhere(entry.info.mac)) return { error: testlock.RUNS_ALREADY };
+  if (testlock.isTestedByOthers(entry.info.mac)) return { error: testlock.RUNS_ALREADY };
   const handle = await workingHandle(entry);
   if (handle === null) return { error: "capture engine not available (KelvaneAPI.dll)" };
 
