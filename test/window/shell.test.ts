@@ -52,6 +52,18 @@ it("shows the unit that was unplugged where it was, whatever its new id is", asy
   expect(await activeTab()).toContain("00:00");
 });
 
+it("keeps the unit's tab in sight in a window made narrower", async () => {
+  await open({ width: 1800 });
+  await w.push("onDevices", listing(...Array.from({ length: 8 }, (_, id) => unit(id))));
+  await w.page.click(tabOf(7));
+  await w.page.setViewport({ width: 980, height: 860 });
+  await w.page.waitForFunction(() => {
+    const tab = document.querySelector(".tab.active")?.getBoundingClientRect();
+    const strip = document.querySelector(".unit-tabs")?.getBoundingClientRect();
+    return tab && strip && tab.left >= strip.left - 1 && tab.right <= strip.right + 1;
+  });
+});
+
 it("tells on Home of a capture that its unit left with, though a reading told it before", async () => {
   await open();
   await w.push("onDevices", listing(unit(0)));

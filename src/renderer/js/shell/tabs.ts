@@ -19,6 +19,9 @@ const bar = perLanguage(() => {
   strip.addEventListener("wheel", ({ deltaY }) => strip.scrollBy({ left: deltaY }), {
     passive: true,
   });
+  new ResizeObserver(() => {
+    for (const active of strip.querySelectorAll(".active")) keepInSight(active);
+  }).observe(strip);
   const tabs = el("nav", { class: "tabs" }, home, strip, batch);
   const wordmark = el(
     "div",
@@ -80,11 +83,13 @@ function drawMode(plate: HTMLElement, { fpgaKind, running, elsewhere }: DeviceRe
   }
 }
 
+const keepInSight = (tab: Element) => tab.scrollIntoView({ block: "nearest", inline: "nearest" });
+
 function mark(button: HTMLElement, active: boolean): void {
   if (button.classList.contains("active") === active) return;
   button.classList.toggle("active", active);
   button.ariaCurrent = active ? "page" : null;
-  if (active) button.scrollIntoView({ block: "nearest", inline: "nearest" });
+  if (active) keepInSight(button);
 }
 
 export function renderTabs(): void {
