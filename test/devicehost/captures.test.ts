@@ -234,6 +234,7 @@ test("a unit's memory capture has one owner among all users, and what a killed o
   // A start that cannot succeed leaves the other's frames alone.
   expect(await host.cap(id, "start", { directory: folder })).toHaveProperty("error");
   expect(host.output).not.toContain(`fpgaWrite(${id}, ${0x0140}`);
+  expect(host.output).not.toContain("captureMetaSet");
 
   other.process.kill("SIGKILL");
   await other.exited();

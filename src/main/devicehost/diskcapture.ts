@@ -36,6 +36,9 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (testlock.isTestedByOthers(entry.info.mac)) return { error: testlock.RUNS_ALREADY };
   const handle = await workingHandle(entry);
   if (handle === null) return { error: "capture engine not available (KelvaneAPI.dll)" };
+  const owner = memcapture.streamOwner(entry);
+  // The settings below would reach the frames of whoever reads them now.
+  if (owner && capture.captureState(handle)?.kind === "memory") return refused(entry, owner);
 
   // Over a half-finished capture a start fails and leaves the engine unfit for every later one.
   await capture.ddFinish(handle);
@@ -51,7 +54,6 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (entry.info.tenG) recordBursts(entry, handle, config.microburst === true);
 
   await tunnelend.pause(entry, "capture");
-  const owner = memcapture.streamOwner(entry);
   const begin = () => keepDetectors(entry, () => startOverEmptyRing(entry, handle));
   if (await memcapture.startAlone(entry, handle, begin)) {
     entry.diskCapture = true;
@@ -59,8 +61,11 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
     return { ok: true };
   }
   endCapture(entry, handle);
-  const error = owner ?? refusal(capture.ddStatus(handle)?.error, config);
-  console.log(`[capture start refused on ${entry.info.mac ?? "the unit"}: ${error}]`);
+  return refused(entry, owner ?? refusal(capture.ddStatus(handle)?.error, config));
+}
+
+function refused({ info }: UnitEntry, error: string): Started {
+  console.log(`[capture start refused on ${info.mac ?? "the unit"}: ${error}]`);
   return { error };
 }
 
