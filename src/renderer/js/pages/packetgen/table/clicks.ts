@@ -73,7 +73,7 @@ export function takeClicks(
   // the first click of this one has ended the editing of a box, and selected nothing
   body.addEventListener("dblclick", (event) => {
     const found = hit(event);
-    if (!found || onControl(event) || event.ctrlKey || event.shiftKey) return;
+    if (!found || onControl(event) || isAdding(event) || event.shiftKey) return;
     openCellMenu(page, found.place, found.column, found.cell);
   });
 
