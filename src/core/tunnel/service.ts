@@ -106,8 +106,8 @@ async function change(run: Run, port: Port, config: EndpointConfig): Promise<voi
   // Under another address it is a new endpoint: the tunnels' marks hold the old one.
   if (port.enabled && String(port.ip) !== before) switchOn(run, port);
   if (answersArp(unit)) await memcapture.ddHandleOf(unit);
-  // A self test would count what the endpoint announces: its end is waited for.
-  if (port.enabled && isTested(unit.info.mac)) port.behind = true;
+  // A self test or stability bench would count what the unit announces: its end is waited for.
+  if (port.enabled && generatorIsTaken(run)) port.behind = true;
   else bringInLine(run, port);
   if (!run.ports.some(({ enabled }) => enabled)) await disarm(run);
 }

@@ -209,14 +209,17 @@ test("another user of the generator keeps it", async () => {
   expect((await sent(1))[0]?.readUInt16BE(14)).toBe(6);
 });
 
-test("a unit's own endpoint that is set during a self test begins to answer after it", async () => {
+test("a unit's own endpoint that is set during a self test or a bench begins to answer after it", async () => {
   await open(450);
   testlock.take(unit.info.mac);
+  await tunnelend.pause(unit, "stability bench");
   const endpoint = () => capture.tunnelEndpointGet(unit.ddHandle ?? -1, 0);
   await set({ enabled: true, ip: ENDPOINT_IP });
   await sleep(300);
-  expect(endpoint()?.enabled).toBe(false);
   testlock.release(unit.info.mac);
+  await sleep(300);
+  expect(endpoint()?.enabled).toBe(false);
+  tunnelend.resume(unit, "stability bench");
   await until(() => endpoint()?.enabled);
   expect(told().device).toMatchObject({ ip: ENDPOINT_IP });
 });
