@@ -183,6 +183,18 @@ test("the source of the timestamps is forced, and the clock set, in the middle o
   ]);
 });
 
+test("the time comes with the new source of the timestamps, whether or not a page reads the receiver", async () => {
+  await begin();
+  const timeSource = () => host.readings.findLast(({ id }) => id === tap)?.timing?.timeSource;
+  for (const [source, number] of [
+    ["host", 0],
+    ["gps", 2],
+  ] as const) {
+    await diag<SyncState>(tap, "syncSet", source);
+    await soon(() => expect(timeSource()).toBe(number));
+  }
+});
+
 test("leaves both units as they were, whatever ends the run", async () => {
   await begin();
   const other = startAnother();

@@ -3,8 +3,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import * as memcapture from "../../core/memcapture.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
+import { isGpsTime } from "../../core/shared/reading.ts";
 import { NO_FORCED_SYNC, type SyncSource, type SyncState } from "../../core/shared/unitrecords.ts";
 import { canForce, OVERRIDES, REG_SYNC_OVR, syncState } from "../../core/tsmonitor.ts";
+import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { setTime, timingTimeFor } from "./clock.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -47,7 +49,9 @@ async function setSyncSource(entry: UnitEntry, word: string): Promise<SyncState 
 async function reloadTime(entry: UnitEntry, source: SyncSource): Promise<void> {
   const handle = await memcapture.ddHandleOf(entry);
   if (handle === null) return;
-  const hasFix = (entry.gps?.state.fix?.used ?? 0) > 0;
-  const time = await timingTimeFor(source.key !== "host" && hasFix ? "gps" : "system");
+  // The board knows of its fix also while no page reads the receiver.
+  const told = source.key === "host" ? null : capture.timingStatus(handle);
+  const byGps = told !== null && told.usedSats > 0 && isGpsTime(told.gpsTime);
+  const time = await timingTimeFor(byGps ? "gps" : "system");
   setTime(entry, handle, time);
 }
