@@ -534,12 +534,11 @@ it("draws a chart for paper and gives it everything back", async () => {
     log(chartOf("Load", chart));
     log(chart.canvas === canvas, chart.theme.axis === theme.axis, chart.absoluteX, chart.bandOnly);
     log(document.querySelectorAll(".offscreen").length);`);
-  const utc = (seconds: number) => new Date(seconds * 1000).toLocaleString("en-US");
   expect(await said(on)).toEqual([
     "drawn 940 200 2 true #4b5563 #3b82f6",
     "drawn 940 200 0 true #4b5563 #3b82f6",
-    `Load — 1 min samples ${utc(1e6 - 8520)} → ${utc(1e6 - 1320)}`,
-    `Load — 1 s samples ${utc(1e6 - 120)} → ${utc(1e6)}`,
+    "Load — 1 min samples 991480000,998680000",
+    "Load — 1 s samples 999880000,1000000000",
     "drawn 940 240  true #4b5563 #3b82f6",
     "",
     "true true false ",

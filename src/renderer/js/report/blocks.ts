@@ -36,8 +36,8 @@ export interface ChartBlock {
   readonly image: string;
   readonly width: number;
   readonly height: number;
-  /** The window of time the picture covers. */
-  readonly span?: string | null;
+  /** The window of time the picture covers: ms since the epoch. */
+  readonly span?: readonly [from: number, until: number] | null;
   /** Named under the picture, where there are several. */
   readonly lines?: readonly ChartLine[];
 }

@@ -9,7 +9,7 @@ const chart: ChartBlock = {
   image: "data:image/png;base64,AA==",
   width: 940,
   height: 200,
-  span: "1:00 → 2:00",
+  span: [60_000, 120_000],
 };
 
 it("writes blocks with every text escaped and empty rows dropped", () => {
@@ -57,7 +57,7 @@ it("sets columns of figures to the right, their headers too", () => {
 it("puts a cover before the sections", () => {
   const sections = [
     { title: "Logs", html: "" },
-    { title: "A & B", html: renderBlocks([chart, { ...chart, span: "2:00 → 2:02" }]) },
+    { title: "A & B", html: renderBlocks([chart, { ...chart, span: [0, 90_000] }]) },
   ];
   const dev = { name: "Kelvane Heron+", model: "Heron+", mac: "3c:ef:8c:00:12:aa", fpga: 48 };
   const t = (text: string) => text.toUpperCase();
@@ -66,7 +66,9 @@ it("puts a cover before the sections", () => {
   expect(made.head.match(/%LOGO%/g)).toHaveLength(1);
   expect(made.head).toContain("<h1>R&amp;D</h1>");
   expect(made.head).toContain('<p class="r-sub">Kelvane Heron+ · 3c:ef:8c:00:12:aa</p>');
-  expect(made.head).toContain("<br>COVERING 1:00 → 2:02</p>");
+  const covered = [0, 120_000].map((at) => new Date(at).toLocaleString());
+  const when = /<br>COVERING (.*)<\/p>/.exec(made.head)?.[1];
+  expect(when?.replace(/<.*?>/g, "")).toBe(covered.join(" → "));
   expect(made.head).toContain("<li>Logs</li><li>A &amp; B</li>");
   expect(made.head).toContain("<tr><th>CAPTURE ENGINE</th><td>0048</td></tr>");
   expect(made.head).toContain("<tr><th>DRIVER</th><td>-</td></tr>");

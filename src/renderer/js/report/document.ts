@@ -49,6 +49,12 @@ function lineNames(lines: readonly ChartLine[]): string {
   return `<p class="r-lines">${keys.join("")}</p>`;
 }
 
+const spanText = (span: readonly number[]): string =>
+  span
+    .map((ms) => new Date(ms))
+    .map((at) => `<time datetime="${at.toISOString()}">${escaped(at.toLocaleString())}</time>`)
+    .join(" → ");
+
 function renderBlock(block: ReportBlock): string {
   switch (block.kind) {
     case "note":
@@ -59,7 +65,7 @@ function renderBlock(block: ReportBlock): string {
       return `${heading(block.title)}${dataTable(block)}`;
     case "chart": {
       const size = `width:${block.width}px;height:${block.height}px`;
-      const span = block.span ? `<p class="r-span">${escaped(block.span)}</p>` : "";
+      const span = block.span ? `<p class="r-span">${spanText(block.span)}</p>` : "";
       const image = `<img class="r-chart" src="${block.image}" alt="" style="${size}">`;
       return `${heading(block.title)}${image}${lineNames(block.lines ?? [])}${span}`;
     }
@@ -108,11 +114,11 @@ function identityRows({ dev, appVersion, t = (text) => text }: ReportContents): 
 /** `%LOGO%` stands for the wordmark, which the application process puts in. */
 export function buildDocument(contents: ReportContents): ReportDocument {
   const { sections, dev, title, lang = "en", t = (text: string) => text } = contents;
-  // each chart has a picture for the older samples first, and one up to now last
-  const spans = sections.flatMap(({ html }) => [
-    ...html.matchAll(/<p class="r-span">(.*?) → (.*?)<\/p>/gs),
-  ]);
-  const [from, until] = [spans[0]?.[1], spans.at(-1)?.[2]];
+  const times = sections
+    .flatMap(({ html }) => [...html.matchAll(/<time datetime="(.*?)">/g)])
+    .map(([, time = ""]) => Date.parse(time))
+    .sort((a, b) => a - b);
+  const covered = [...times.slice(0, 1), ...times.slice(-1)];
   const unit = [dev?.name || dev?.model || "", dev?.mac && ` · ${dev.mac}`];
   const head = [
     '<section class="r-cover">',
@@ -120,7 +126,7 @@ export function buildDocument(contents: ReportContents): ReportDocument {
     `<h1>${escaped(title)}</h1>`,
     `<p class="r-sub">${escaped(unit.filter(Boolean).join(""))}</p>`,
     `<p class="r-when">${escaped(t("Written"))} ${escaped(new Date().toLocaleString())}`,
-    from ? `<br>${escaped(t("Covering"))} ${from} → ${until}` : "",
+    times.length > 0 ? `<br>${escaped(t("Covering"))} ${spanText(covered)}` : "",
     "</p>",
     `<h3 class="r-toc-title">${escaped(t("Contents"))}</h3>`,
     `<ol class="r-toc">${sections.map((part) => `<li>${escaped(part.title)}</li>`).join("")}</ol>`,

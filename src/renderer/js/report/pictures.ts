@@ -63,11 +63,10 @@ function isEmpty(chart: ReportableChart): boolean {
   return chart.data.every((entry) => ("v" in entry ? nothing(entry.v) : entry.every(nothing)));
 }
 
-function spanOf(until: number, band: number | null): string {
-  const when = (age: number) => new Date((until - age) * 1000).toLocaleString();
-  const from = BAND_HI[band ?? BAND_HI.length - 1] ?? 0;
-  const to = band ? (BAND_HI[band - 1] ?? 0) : 0;
-  return `${when(from)} → ${when(to)}`;
+function spanOf(now: number, band: number | null): [from: number, until: number] {
+  const oldest = BAND_HI[band ?? BAND_HI.length - 1] ?? 0;
+  const newest = band ? (BAND_HI[band - 1] ?? 0) : 0;
+  return [(now - oldest) * 1000, (now - newest) * 1000];
 }
 
 /** In the colours of the moment. Bars name theirs themselves. */
