@@ -410,6 +410,7 @@ it("draws of a long table what is in sight, and chooses its rows by pointer and 
   await on.keyboard.up("Shift");
   await on.keyboard.press("Enter");
   expect(await said(on)).toEqual(["19999", "19999+19998", "open frame 19998 19998"]);
+  await on.waitForSelector(place(19999)); // with the next picture
   const box = await on.$eval(place(19999), (row) => row.getBoundingClientRect().bottom);
   expect(box).toBeLessThanOrEqual(640);
 
