@@ -17,6 +17,9 @@ const READING_MS = 8000;
 const LINK_MS = 25_000;
 const RESTORE_TRIES = 3;
 
+const CAPTURED =
+  "the first scan since the unit started drops the port's link - stop the capture that is running first";
+
 /**
  * Answers whether the port's link had to be dropped for it, which is so once after the unit's FPGA was
  * loaded. At 1 Gb/s the sampler always has its power.
@@ -27,6 +30,7 @@ export async function arm(scope: Scope, port: ScopePort, calls: UnitCalls): Prom
   const word = oneGig ? SAMPLER_POWER : await calls.drp(index, PMA_RSV2);
   const powered = (word & SAMPLER_POWER) !== 0;
   if (!powered) {
+    if (await isCaptured(scope, calls)) throw new Error(CAPTURED);
     await calls.drp(index, PMA_RSV2, word | SAMPLER_POWER);
     port.bouncing = true;
     try {
@@ -42,6 +46,16 @@ export async function arm(scope: Scope, port: ScopePort, calls: UnitCalls): Prom
   await calls.drp(index, ES_CTRL, SAMPLER_ON);
   await pause(50);
   return !powered;
+}
+
+/** Somebody would miss the frames of a link that drops: a capture, or a stability bench. */
+async function isCaptured({ readings }: Scope, calls: UnitCalls): Promise<boolean> {
+  const captures = await readings.next(
+    ({ capture, captureState: { kind, orphan } = { kind: "none", orphan: false } }) =>
+      !!capture?.running || (kind !== "none" && !orphan),
+    READING_MS,
+  );
+  return captures || !!(await calls.bench())?.config.capture;
 }
 
 async function speedOf({ ports, readings }: Scope, index: PortIndex): Promise<boolean> {

@@ -181,6 +181,22 @@ it("the link is dropped once, and waited for", async () => {
   }
 });
 
+it.each([
+  ["capture", { capture: { running: true } }, null],
+  ["bench", {}, { config: { capture: true } }],
+])("a running %s keeps the link from being dropped", async (_, reading, bench) => {
+  transceiver.set("0:82", 0);
+  answers.tsmonGet = bench;
+  const scope = open(490);
+  await seconds(2);
+  scan(scope, scope.ports[0], "quick");
+  await seconds(0.9); // the equalisers are held by then
+  takeReading(scope, up(reading as Partial<Reading>));
+  await seconds(3);
+  expect(scope.ports[0].said?.values?.e).toMatch(/^the first scan .* drops the port's link/);
+  expect(calls.join()).not.toContain("setSpeed");
+});
+
 it("a scan that follows a stopped one is not planned for the speed that drops the link", async () => {
   transceiver.set("0:82", 0);
   const scope = open(490);

@@ -56,6 +56,8 @@ export function createUnitCalls(id: number) {
     setSpeed: (port: PortIndex, oneGig: boolean) =>
       within(CHANGE_MS, "speed change", kelvane.setSpeed(id, port, oneGig)),
 
+    bench: () => within(ANSWER_MS, "bench query", kelvane.tsmonGet(id, 1, 1)),
+
     startSweep: (request: EyeScanSettings) =>
       within(CHANGE_MS, "kick", kelvane.eyeScanStart(id, request)),
 
