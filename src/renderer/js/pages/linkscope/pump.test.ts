@@ -228,6 +228,7 @@ it("a speed that is not taken back is tried again, and the next scan drops the l
 it.each([
   ["eyeScanStart", false, "the device refused the sweep"],
   ["memCapStart", false, "memory capture refused (a disk capture running?)"],
+  ["memCapStart", null, /^The device stopped answering/],
   ["fpgaPeek", null, /^The device stopped answering/],
   ["memCapRead", null, /^The device stopped answering/],
   ["memCapRead", () => new Promise(() => {}), "memory-capture read timed out"],

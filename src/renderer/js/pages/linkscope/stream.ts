@@ -12,7 +12,7 @@ import { EyeReader } from "./eyeframe.ts";
 import type { EyeFrame } from "./records.ts";
 import { FPGA, fpgaOf, type Scope } from "./state.ts";
 import { eyeLog } from "./trace.ts";
-import { regardless, type UnitCalls } from "./unitcalls.ts";
+import { regardless, UNANSWERED, type UnitCalls } from "./unitcalls.ts";
 
 const DRAIN_READS = 20;
 const CAPTURE_REFUSED = "memory capture refused (a disk capture running?)";
@@ -68,7 +68,8 @@ export function createStream(
     if ((await calls.startCapture()) === true) return;
     await regardless(calls.stopCapture());
     await pause(300);
-    if ((await calls.startCapture()) !== true) throw new Error(CAPTURE_REFUSED);
+    const armed = await calls.startCapture();
+    if (armed !== true) throw new Error(armed === null ? UNANSWERED : CAPTURE_REFUSED);
   }
 
   const unsilence = () => calls.setBits(ENABLES, SILENCED, 0, "mask restore");
