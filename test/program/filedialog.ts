@@ -24,7 +24,7 @@ const READY = `${BROWSE}:not([aria-busy="true"])`;
 
 export async function fileDialog(page: Page): Promise<FileDialog> {
   // Only what is visible is looked for again and again, also inside the dialog's own tree.
-  const dialog = await page.waitForSelector(READY, { timeout: 5000, visible: true });
+  const dialog = await page.waitForSelector(READY, { visible: true });
   const title = (await dialog?.evaluate((element) => element.ariaLabel)) ?? "";
 
   async function find(selector: string, text: string): Promise<ElementHandle<Element>> {

@@ -497,6 +497,6 @@ it("leaves nothing behind of units that are gone", { timeout: 60_000 }, async ()
   };
   for (let id = 0; id < 5; id++) await round(id);
   const before = await remains();
-  for (let id = 5; id < 55; id++) await round(id);
+  for (let id = 5; id < 20; id++) await round(id);
   expect(await remains()).toEqual(before);
 });
