@@ -7,7 +7,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { simGet, simPlug, simReset, simSet } from "../sim/control.ts";
 import { playCapture, readPcapng } from "../sim/framefiles.ts";
+import { handleOf } from "../sim/testing.ts";
 import type { Event } from "../src/core/shared/reading.ts";
+import { handleForMacSync } from "../src/main/capture.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -24,6 +26,7 @@ async function start(fpga: number): Promise<void> {
   simSet("*", "speed", 4); // of sweeps
   for (const port of ["a", "b"]) simSet("tap", `traffic.${port}`, "none");
   for (const unit of ["tap", "gen"]) simPlug(unit); // its cables lead there
+  await until(() => handleForMacSync(simGet("tap", "mac")) !== null);
   await open("Capture");
   const split = 'input[aria-label="Split the capture into files"]';
   await (await manager.page.waitForSelector(split))?.click();
@@ -106,7 +109,8 @@ const toggleCapture = async (label: string) => {
 };
 
 const linkEvents = async () => {
-  const events = (await manager.page.evaluate("kelvane.logAll(0)")) as Event[];
+  const id = handleOf("tap"); // not always the first, while the last host is still ending
+  const events = (await manager.page.evaluate(`kelvane.logAll(${id})`)) as Event[];
   return events.filter(({ source, message }) => source === "Port A" && /link/i.test(message));
 };
 
