@@ -1,7 +1,7 @@
 /** The window in another language, put on while a unit is at work. */
 
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { simPlug, simReset } from "../sim/control.ts";
+import { simPlug, simReset, simSet } from "../sim/control.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -9,7 +9,9 @@ let manager: Manager;
 
 beforeAll(async () => {
   simReset();
-  for (const unit of ["tap", "gen"]) simPlug(unit); // the generator's cables lead to the tap
+  // with traffic, the capture would soon fill its one file and end by itself
+  for (const port of ["a", "b"]) simSet("tap", `traffic.${port}`, "none");
+  simPlug("tap");
   manager = await startManager({ args: ["--page=Capture"] });
   await manager.page.waitForSelector(".capture-page");
 });
@@ -33,6 +35,7 @@ it("changes in place, under a running capture", async () => {
     "de",
   ]);
 
+  await page.waitForSelector('.capture-button[aria-disabled="false"]'); // a reading shows the start
   await page.click(".capture-button");
   await until(async () => (await text(".capture-button")) === "Aufzeichnung starten");
   const events = (await page.evaluate("kelvane.logAll(0)")) as { message: string }[];
