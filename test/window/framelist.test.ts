@@ -95,6 +95,7 @@ it("a cell's menu sets every selected row, and keeps what it refuses", async () 
   // the keyboard is back in the table, and a double click takes the selection along
   await press(on, "Control+ArrowDown", "Space");
   await on.click(cell(1, GAP), { count: 2 });
+  await on.waitForSelector(".menu-input");
   expect(await on.$eval(".menu-input", (box) => box.textContent)).toBe("Gap - 3 rows");
   await on.keyboard.type("2 ms");
   await press(on, "Enter");
