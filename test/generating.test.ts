@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { simPlug, simReset } from "../sim/control.ts";
 import { saveSent, sentFrames } from "../sim/framefiles.ts";
 import { pcapngWrite } from "../src/main/pktgen.ts";
+import { keptList } from "./keptlist.ts";
 import { fileDialog } from "./program/filedialog.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { tool } from "./program/tool.ts";
@@ -83,12 +84,6 @@ it("sends a capture's frames to the nanosecond, and tells when the last is out",
 
 it("edits all selected frames at once, and takes each edit back whole", async () => {
   const { page } = manager;
-  const list = () =>
-    page.evaluate(() => {
-      const key = Object.keys(localStorage).find((name) => /^pg10:.+:0$/.test(name)) ?? "";
-      const { frames } = JSON.parse(localStorage.getItem(key) ?? "{}");
-      return (frames as { data: string }[]).map(({ data }) => data);
-    });
   const menu = async (layer: string, ...path: string[]) => {
     await (await find(".packet-tree > .line", layer)).click({ button: "right" });
     for (const entry of path.slice(0, -1)) await (await find(".menu-item", entry)).hover();
@@ -103,7 +98,7 @@ it("edits all selected frames at once, and takes each edit back whole", async ()
     await page.keyboard.press("Enter");
     await until(async () => (await page.$$(".frames tbody tr")).length === count);
   }
-  const made = await list();
+  const made = await keptList(page);
   await chord("a");
   await find(".packetview *", "2 frames");
 
@@ -123,7 +118,7 @@ it("edits all selected frames at once, and takes each edit back whole", async ()
   const frame = "200\t100\t203.0.113.20,203.0.113.77\t1,1\t1,1";
   expect(await sent(2, ...fields)).toEqual([frame, frame]);
   for (const _ of ["count", "tunnel", "tag", "address"]) await chord("z");
-  expect(await list()).toEqual(made);
+  expect(await keptList(page)).toEqual(made);
 });
 
 it("a saved list comes back, and is what the page sends though a script loaded another", async () => {

@@ -17,6 +17,7 @@ import type { KeyInput } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simPlug, simReset } from "../sim/control.ts";
 import { pcapngWrite, readCapture } from "../src/main/pktgen.ts";
+import { keptList } from "./keptlist.ts";
 import { fileDialog } from "./program/filedialog.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
@@ -146,12 +147,7 @@ it("what the keyboard did to two frames in PACKET VIEW opens, and three undos ta
   simPlug("gen");
   await (await page.waitForSelector(".tab.unit::-p-text(GEN)"))?.click();
   await (await page.waitForSelector(".rail-item::-p-text(Packet Generator)"))?.click();
-  /** The list as it is kept, once the window has drawn what came of the last key. */
-  const kept = () =>
-    page.evaluate(`new Promise((done) => requestAnimationFrame(() => setTimeout(() => {
-      const key = Object.keys(localStorage).find((each) => each.startsWith("pg10:00"));
-      done(JSON.parse(localStorage.getItem(key) ?? '{"frames":[]}').frames.map(({ data }) => data));
-    })))`) as Promise<string[]>;
+  const kept = async () => (await keptList(page)).map(({ data }) => data);
   const press = async (...keys: KeyInput[]) => {
     for (const key of keys) {
       await keyboard.press(key);

@@ -9,6 +9,7 @@ const MOST_MS = 50;
 const ROUNDS = 7;
 const TABLE = ".frames";
 const BYTES = ".dump";
+const TREE = ".packet-tree";
 
 /** What a user does who works on all frames at once: where, and with which keys. */
 const WORK = [
@@ -24,6 +25,13 @@ const WORK = [
   ["copies all", TABLE, "Control+c"],
   ["goes to a byte", BYTES, "ArrowDown"],
   ["types it in all", BYTES, "a", "b"],
+  ["inserts one in all", BYTES, "Insert"],
+  ["takes it out of all", BYTES, "Delete"],
+  ["unfolds a layer", TREE, "Home", "ArrowDown", "ArrowRight"],
+  ["opens its last field", TREE, "End", "ArrowUp", "ArrowUp", "Enter"],
+  ["types there", null, ..."10.1.1.2"],
+  ["gives the field to all", null, "Enter"],
+  ["folds the layer", TREE, "Home", "ArrowDown", "ArrowLeft"],
   ["deletes all", TABLE, "Delete"],
 ] as const;
 
@@ -86,9 +94,9 @@ bench(
     await closeBrowser();
     const slow = WORK.filter(([does], at) => {
       const times = taken[at]?.sort((a, b) => a - b) ?? [];
-      const usual = times[times.length >> 1] ?? Number.NaN;
-      console.log(`${usual.toFixed(0)} ms, at most ${times.at(-1)?.toFixed(0)} ms: ${does}`);
-      return !(usual <= MOST_MS);
+      const [usual = Number.NaN, most = Number.NaN] = [times[times.length >> 1], times.at(-1)];
+      console.log(`${usual.toFixed(0)} ms, at most ${most.toFixed(0)} ms: ${does}`);
+      return !(most <= MOST_MS);
     });
     expect(slow).toEqual([]);
   },

@@ -3,6 +3,7 @@
 import type { KeyInput } from "puppeteer-core";
 import { afterAll, afterEach, expect, it } from "vitest";
 import type { BridgeFrame, FrameSet } from "../../src/core/shared/bridge.ts";
+import { keptList } from "../keptlist.ts";
 import { type Answers, closeBrowser, openWindow, type TestWindow } from "./harness.ts";
 import { listing, unit } from "./units.ts";
 
@@ -107,8 +108,7 @@ it("a conversation replays at its own pace, with the silence that ends its cycle
   expect(await column(".dialog .setting .muted")).toBe("2 frames, 200 B · 64 µs");
   await click("Load all");
   await w.page.waitForSelector("::-p-text(2 frame(s) loaded)");
-  const stored = await w.page.evaluate((key) => localStorage.getItem(key) ?? "", KEY);
-  const rows = JSON.parse(stored).frames as { gapWords: number; srcMode: number }[];
+  const rows = await keptList(w.page);
   // 10 of the words are the frame's own
   expect(rows.map(({ gapWords, srcMode }) => [gapWords, srcMode])).toEqual([
     [990, 3],
@@ -138,5 +138,5 @@ it("a list that was put together for a unit that is gone by then is no silent lo
   await click("OK");
   await w.page.waitForSelector("::-p-text(the unit was unplugged meanwhile)", { visible: true });
   expect(w.calls.map(({ method }) => method)).not.toContain("pktgenLoad");
-  expect(JSON.parse(await w.page.evaluate((key) => localStorage[key], KEY)).frames).toHaveLength(1);
+  expect(await keptList(w.page)).toHaveLength(1);
 });

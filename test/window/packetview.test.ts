@@ -6,6 +6,7 @@ import { templatesAll } from "../../src/main/frames/catalogue.ts";
 import { wrapFrame } from "../../src/main/protoframes/tunnels.ts";
 import { join, tcp, udp } from "../../src/renderer/js/dissect/testing/frames.ts";
 import { fillFrame } from "../../src/renderer/js/dissect.ts";
+import { keptList } from "../keptlist.ts";
 import { closeBrowser, drawn, openWindow, press, type TestWindow } from "./harness.ts";
 import { listing, unit } from "./units.ts";
 
@@ -91,10 +92,8 @@ const byteAt = async (place: number) =>
   (await page.$$(".dump-lines > div"))[place >> 4]?.$(
     `span:nth-child(${(place & 15) + 2})`,
   ) as Promise<ElementHandle<HTMLElement>>;
-const row = (place: number) =>
-  page
-    .evaluate(`JSON.parse(localStorage.getItem("${KEY}")).frames[${place}].data`)
-    .then((text) => Buffer.from(text as string, "base64"));
+const row = async (place: number) =>
+  Buffer.from((await keptList(page))[place]?.data ?? "", "base64");
 
 const plain = udp(9000, new Uint8Array(18));
 

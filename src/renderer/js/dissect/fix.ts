@@ -1,21 +1,30 @@
 import { type DissectOptions, takeApart } from "./frame.ts";
 import type { ChecksumSite, FrameNode } from "./nodes.ts";
 
-/** The checksums below the nodes that can be written, or that can only follow, outermost first. */
-export function sitesOf(
+/** The checksums of a frame, outermost first. */
+export interface Checksums {
+  /** Those that can be written. */
+  readonly whole: ChecksumSite[];
+  /** Those that can only follow an edit. */
+  readonly parts: ChecksumSite[];
+}
+
+export function checksumsOf(
   nodes: readonly FrameNode[],
-  kind: "fix" | "partFix" = "fix",
-  found: ChecksumSite[] = [],
-): ChecksumSite[] {
-  for (const node of nodes) {
-    const site = node[kind];
-    if (site) {
-      found.push(site);
+  found: Checksums = { whole: [], parts: [] },
+): Checksums {
+  // an edit of many frames comes by here for thousands of nodes: without an iterator for each of them
+  nodes.forEach(({ fix, partFix, children }) => {
+    if (fix) {
+      found.whole.push(fix);
     }
-    if (node.children.length > 0) {
-      sitesOf(node.children, kind, found);
+    if (partFix) {
+      found.parts.push(partFix);
     }
-  }
+    if (children.length > 0) {
+      checksumsOf(children, found);
+    }
+  });
   return found;
 }
 
@@ -40,7 +49,7 @@ export function fixChecksums(
   { keep = [], sites, ...options }: FixOptions = {},
 ): Uint8Array {
   const fixed = bytes.slice();
-  const all = sites ?? sitesOf(takeApart(fixed, options));
+  const all = sites ?? checksumsOf(takeApart(fixed, options)).whole;
   // What a tunnel carries is covered by the checksums outside it, and everything by the CRC.
   const inOrder = [
     ...all.filter(({ size }) => size < 4).reverse(),

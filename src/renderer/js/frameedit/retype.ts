@@ -1,4 +1,4 @@
-import { sitesOf } from "../dissect/fix.ts";
+import { checksumsOf } from "../dissect/fix.ts";
 import { type DissectOptions, takeApart } from "../dissect/frame.ts";
 import type { ChecksumSite, FrameNode, Refusal } from "../dissect/nodes.ts";
 import { fillFrame, growLengths, sizeRefusal } from "../dissect.ts";
@@ -29,14 +29,15 @@ export function afterEdit(
   { end, delta, typed }: Extent,
   how: DissectOptions,
 ): Retyped {
+  const had = checksumsOf(before);
   const old = new Set(
-    sitesOf(before)
+    had.whole
       .filter(({ at, size }) => at >= end || at + size <= end + delta)
       .map(({ at }) => (at >= end ? at + delta : at)),
   );
-  const sites = sitesOf(takeApart(data, how));
+  const sites = checksumsOf(takeApart(data, how)).whole;
   // A fragment's checksum covers the other fragments, too, and a cut frame's what is not there.
-  const parts = delta === 0 ? sitesOf(before, "partFix") : [];
+  const parts = delta === 0 ? had.parts : [];
   const unread = sites.flatMap(({ at }) => (old.has(at) ? [] : [at]));
   const all = parts.length > 0 ? [...sites, ...parts].sort((a, b) => a.at - b.at) : sites;
   return { data, sites: all, keep: [...typed, ...unread] };

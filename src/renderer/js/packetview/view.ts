@@ -53,6 +53,8 @@ export function createPacketView(options: PacketViewOptions): PacketView {
   const note = subtitle("");
   let applications: readonly Application[] = [];
   let asked = false;
+  /** Will show the tree. */
+  let due: ReturnType<typeof setTimeout> | undefined;
 
   const tree = createTree({
     editing,
@@ -115,6 +117,16 @@ export function createPacketView(options: PacketViewOptions): PacketView {
     return [...sections, folding];
   }
 
+  /** What many frames have in common takes its time: the bytes are seen first. */
+  function showTree(): void {
+    if (due === undefined) return;
+    clearTimeout(due);
+    due = undefined;
+    tree.show(mergeLayers(editing.frames.map(dissected)), editing.takeNext());
+  }
+  // what is done to a line is meant for the frames as they are
+  for (const input of ["keydown", "mousedown"]) tree.root.addEventListener(input, showTree, true);
+
   async function askForApplications(): Promise<void> {
     if (asked) return;
     asked = true;
@@ -137,7 +149,8 @@ export function createPacketView(options: PacketViewOptions): PacketView {
         : t("Select frames in the table to see them dissected."),
     );
     pane.show(image);
-    tree.show(mergeLayers(shown.map(dissected)), editing.takeNext());
+    clearTimeout(due);
+    due = setTimeout(showTree);
     if (shown.length > 0) void askForApplications();
   }
   show([]);

@@ -170,7 +170,9 @@ export const dns: Dissector = (ctx, at, end) => {
     o += name.size + ANSWER_TAIL + be16(f, o + name.size + 8);
   }
   made.pointers = dnsPointers(f, at, end);
-  keepTails(children, made.pointers);
+  if (made.pointers.length > 0) {
+    keepTails(children, made.pointers);
+  }
 };
 
 export const dnsFamily: Family = {

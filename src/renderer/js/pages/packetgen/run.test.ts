@@ -30,6 +30,7 @@ beforeEach(() => {
     pktgenPpsSet: true,
   };
   vi.stubGlobal("requestAnimationFrame", () => 0);
+  vi.stubGlobal("addEventListener", () => {});
   const call =
     (name: BridgeMethod) =>
     async (...args: unknown[]) => {

@@ -10,6 +10,7 @@ const KEY = "pg10:02:00:00:00:00:01:0";
 const stored = new Map<string, string>();
 let room = Number.POSITIVE_INFINITY;
 let frames: (() => void)[] = [];
+let closing: (() => void)[] = [];
 
 /** What the window does once before it is painted. */
 function paint(): void {
@@ -18,11 +19,21 @@ function paint(): void {
   for (const draw of due) draw();
 }
 
+/** Closes the window, and opens it again. */
+function reopen() {
+  for (const close of closing) close();
+  closing = [];
+  return open();
+}
+
 beforeEach(() => {
   stored.clear();
   room = Number.POSITIVE_INFINITY;
   frames = [];
+  closing = [];
+  vi.useFakeTimers();
   vi.stubGlobal("requestAnimationFrame", (draw: () => void) => frames.push(draw));
+  vi.stubGlobal("addEventListener", (_: "pagehide", close: () => void) => closing.push(close));
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => stored.get(key) ?? null,
     removeItem: (key: string) => stored.delete(key),
@@ -51,13 +62,14 @@ it("brings the list back as it was, to the nanosecond", () => {
   ];
   const settings = { gapMode: CAPTURE_DELTAS, gap: 7, speed: 2.5, count: 9, route: 4 } as const;
   state.change({ frames: list, ...settings, pps: "gps", ppsLead: -3, columns: ["n", "f:/ip/ttl"] });
-  expect(open().now).toMatchObject({
+  expect(reopen().now).toMatchObject({
     frames: list,
     ...settings,
     ...{ pps: "gps", ppsLead: -3, columns: ["n", "f:/ip/ttl"] },
     fileLabel: "3 frame(s) restored",
   });
   state.change({ frames: [] });
+  vi.runAllTimers();
   expect(stored.has(KEY)).toBe(false);
 });
 
@@ -99,7 +111,7 @@ it("undoes all that happened between two pictures at once, with the selection", 
   }
   state.undo();
   expect([sizes(state), state.canRedo()]).toEqual([[60], true]);
-  expect(open().canUndo()).toBe(false);
+  expect(reopen().canUndo()).toBe(false);
 });
 
 it("gives back the very rows, with the rest of a cycle that no storage keeps", () => {
@@ -116,6 +128,7 @@ it("a traffic shape that nobody can see stays off, wherever it comes from", () =
   const shaping = { ...NO_SHAPING, mode: "sweep", max: "7" } as const;
   const state = open();
   state.change({ expert: true, shaping });
+  vi.runAllTimers();
   expect(open().now.shaping).toEqual(shaping);
   state.change({ expert: false, shaping: { ...shaping, mode: "off" } });
   state.undo();
@@ -129,12 +142,23 @@ it("a list that the storage has no room for leaves no older one behind, and is t
   state.change({ frames: [row(60)] });
   room = 1000;
   state.change({ frames: [row(9000)] });
+  vi.runAllTimers();
   expect([stored.size, state.now.message]).toEqual([
     0,
     "This list cannot be kept for the next start.",
   ]);
   state.change({ frames: [row(9001)] });
-  expect([state.now.message, state.undo(), sizes(state)]).toEqual(["", true, []]);
+  vi.runAllTimers();
+  expect([state.now.message, state.undo(), sizes(state)]).toEqual(["", true, [9000]]);
+});
+
+it("keeps a list for the unit that it was made on, though another has its place by then", () => {
+  let mac = KEY.slice(5, -2);
+  const state = createState({ device: () => ({ mac }) } as PageContext);
+  state.change({ frames: [row(60)] });
+  mac = "02:00:00:00:00:00:02";
+  vi.runAllTimers();
+  expect([...stored.keys()]).toEqual([KEY]);
 });
 
 it("draws once for all changes, and tells what was drawn before", () => {

@@ -52,6 +52,18 @@ interface UndoSnapshot {
   readonly label: string;
 }
 
+/** A long list takes its time: the user sees first what became of it. */
+const KEPT_AFTER_MS = 100;
+
+/** Changes that are not kept yet. */
+interface Step {
+  readonly before: UndoSnapshot;
+  readonly tag: string | null;
+  /** The unit whose list it is: by the time another may have its place. */
+  readonly mac: string | null;
+  readonly timer: ReturnType<typeof setTimeout>;
+}
+
 const EXPERT_KEY = "pg10:expert";
 /** What is stored and undone. */
 const KEPT: ReadonlySet<string> = new Set(["frames", ...Object.keys(DEFAULT_SETTINGS)]);
@@ -69,11 +81,16 @@ export function createState(context: PageContext): StateStore {
     done: false,
     expert: readStored(EXPERT_KEY) === "1",
   };
+  /** The list as it was last kept. */
   let cfg = savedText(now);
-  let pending: (UndoSnapshot & { readonly tag: string | null }) | null = null;
+  let pending: Step | null = null;
+  /** It has been drawn: what is changed from now on is the next one. */
+  let isOver = false;
   let queued = false;
   let restored = false;
   let toldFull = false;
+
+  const macNow = () => context.device()?.mac ?? null;
 
   const snapshot = (): UndoSnapshot => ({
     cfg,
@@ -92,7 +109,7 @@ export function createState(context: PageContext): StateStore {
 
   function settle(): void {
     queued = false;
-    closeStep();
+    isOver = true;
     for (const view of views) {
       const { drawn } = view;
       view.drawn = now;
@@ -100,17 +117,21 @@ export function createState(context: PageContext): StateStore {
     }
   }
 
-  function closeStep(): void {
-    // what ends as it began is no step
-    if (pending && pending.cfg !== cfg) history.record(pending, { tag: pending.tag });
+  function keep(): void {
+    if (!pending) return;
+    const { before, tag, mac, timer } = pending;
+    clearTimeout(timer);
     pending = null;
+    store(mac);
+    // what ends as it began is no step
+    if (before.cfg !== cfg) history.record(before, { tag });
   }
+  addEventListener("pagehide", keep);
 
-  function store(): void {
+  function store(mac: string | null): void {
     const text = savedText(now);
     if (text === cfg) return;
     cfg = text;
-    const mac = context.device()?.mac;
     const key = `pg10:${mac}:0`;
     if (!mac || writeStored(key, text)) return;
     // an older list would come back in place of this one
@@ -120,7 +141,7 @@ export function createState(context: PageContext): StateStore {
   }
 
   function step(from: "undo" | "redo"): boolean {
-    closeStep();
+    keep();
     const to = history[from](snapshot());
     if (!to) return false;
     const { frames } = to;
@@ -129,7 +150,7 @@ export function createState(context: PageContext): StateStore {
     const first = sel.size > 0 ? Math.min(...sel) : -1;
     const selection = { sel, anchor: first, cursor: first };
     take({ ...changes, ...selection, fileLabel: to.label, message: "" });
-    store();
+    store(macNow());
     return true;
   }
 
@@ -146,10 +167,15 @@ export function createState(context: PageContext): StateStore {
         take(changes);
         return;
       }
-      const before = snapshot();
+      if (isOver) keep();
+      isOver = false;
+      pending ??= {
+        before: snapshot(),
+        tag: tag ?? null,
+        mac: macNow(),
+        timer: setTimeout(keep, KEPT_AFTER_MS),
+      };
       take({ message: "", ...changes }); // the last action is no longer that one
-      store();
-      if (cfg !== before.cfg) pending ??= { ...before, tag: tag ?? null };
     },
 
     onChange(draw) {
@@ -160,7 +186,7 @@ export function createState(context: PageContext): StateStore {
     restore() {
       if (restored) return;
       restored = true;
-      const mac = context.device()?.mac;
+      const mac = macNow();
       const text = mac ? readStored(`pg10:${mac}:0`) : null;
       if (text === null) return;
       try {
@@ -168,13 +194,16 @@ export function createState(context: PageContext): StateStore {
       } catch {
         return; // not ours, or cut short
       }
-      store();
+      store(mac);
       history.clear();
     },
 
     undo: () => step("undo"),
     redo: () => step("redo"),
-    canUndo: () => history.canUndo() || (pending !== null && pending.cfg !== cfg),
+    canUndo() {
+      keep();
+      return history.canUndo();
+    },
     canRedo: () => history.canRedo(),
   };
 }
