@@ -31,6 +31,7 @@ beforeEach(() => {
   };
   vi.stubGlobal("requestAnimationFrame", () => 0);
   vi.stubGlobal("addEventListener", () => {});
+  vi.stubGlobal("removeEventListener", () => {});
   const call =
     (name: BridgeMethod) =>
     async (...args: unknown[]) => {

@@ -10,7 +10,7 @@ const KEY = "pg10:02:00:00:00:00:01:0";
 const stored = new Map<string, string>();
 let room = Number.POSITIVE_INFINITY;
 let frames: (() => void)[] = [];
-let closing: (() => void)[] = [];
+const closing = new Set<() => void>();
 
 /** What the window does once before it is painted. */
 function paint(): void {
@@ -22,7 +22,6 @@ function paint(): void {
 /** Closes the window, and opens it again. */
 function reopen() {
   for (const close of closing) close();
-  closing = [];
   return open();
 }
 
@@ -30,10 +29,11 @@ beforeEach(() => {
   stored.clear();
   room = Number.POSITIVE_INFINITY;
   frames = [];
-  closing = [];
+  closing.clear();
   vi.useFakeTimers();
   vi.stubGlobal("requestAnimationFrame", (draw: () => void) => frames.push(draw));
-  vi.stubGlobal("addEventListener", (_: "pagehide", close: () => void) => closing.push(close));
+  vi.stubGlobal("addEventListener", (_: "pagehide", close: () => void) => closing.add(close));
+  vi.stubGlobal("removeEventListener", (_: "pagehide", close: () => void) => closing.delete(close));
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => stored.get(key) ?? null,
     removeItem: (key: string) => stored.delete(key),

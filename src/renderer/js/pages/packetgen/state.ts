@@ -121,12 +121,12 @@ export function createState(context: PageContext): StateStore {
     if (!pending) return;
     const { before, tag, mac, timer } = pending;
     clearTimeout(timer);
+    removeEventListener("pagehide", keep);
     pending = null;
     store(mac);
     // what ends as it began is no step
     if (before.cfg !== cfg) history.record(before, { tag });
   }
-  addEventListener("pagehide", keep);
 
   function store(mac: string | null): void {
     const text = savedText(now);
@@ -169,6 +169,7 @@ export function createState(context: PageContext): StateStore {
       }
       if (isOver) keep();
       isOver = false;
+      addEventListener("pagehide", keep);
       pending ??= {
         before: snapshot(),
         tag: tag ?? null,
