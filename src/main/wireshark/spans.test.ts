@@ -149,7 +149,10 @@ it("reads a thousand files one after another, and once while they are there", as
     --reading;
     return answer as never;
   });
-  expect(await captureFiles(folder)).toHaveLength(1000);
+  // The window asks again every few seconds, whether or not the disk has answered.
+  const [found, again] = await Promise.all([captureFiles(folder), captureFiles(folder)]);
+  expect(found).toHaveLength(1000);
+  expect(again).toEqual(found);
   expect(reads).toHaveBeenCalledTimes(1000);
   expect(most).toBe(1);
   expect(bytes).toBeLessThan(1000 * 1000);

@@ -8,9 +8,24 @@ import { firstPacketTime } from "./firstpacket.ts";
 
 const CAPTURE_NAME = /\.(pcapng|pcap|cap)$/i;
 
+/**
+ * One answer for all who ask while it is sought: a share that has gone gives none for minutes, and
+ * each question would hold one of the few threads that this process reads files with.
+ */
+function sharedAnswers<Answer>() {
+  const sought = new Map<string, Promise<Answer>>();
+  return (key: string, seek: () => Promise<Answer>): Promise<Answer> => {
+    const answer = sought.get(key) ?? seek().finally(() => sought.delete(key));
+    sought.set(key, answer);
+    return answer;
+  };
+}
+
+const folderNames = sharedAnswers<string[]>();
+
 /** One file at a time. A ring buffer deletes files meanwhile: those are left out. */
 async function* capturesIn(dir: string, accepts = (_name: string) => true) {
-  for (const name of await readdir(dir)) {
+  for (const name of await folderNames(dir, () => readdir(dir))) {
     if (!CAPTURE_NAME.test(name) || !accepts(name)) continue;
     const file = join(dir, name);
     const stats = await stat(file).catch(() => null);
@@ -35,10 +50,16 @@ export async function newestCapture(
   return newest?.file ?? null;
 }
 
+const listed = sharedAnswers<CaptureFile[] | null>();
+
 /** Sorted by their beginning. */
-export async function captureFiles(dir: string, pattern?: string): Promise<CaptureFile[] | null> {
-  const files: CaptureFile[] = [];
+export function captureFiles(dir: string, pattern?: string): Promise<CaptureFile[] | null> {
   const listing = `${dir}|${pattern ?? ""}`;
+  return listed(listing, () => list(listing, dir, pattern));
+}
+
+async function list(listing: string, dir: string, pattern?: string): Promise<CaptureFile[] | null> {
+  const files: CaptureFile[] = [];
   const before = listings.get(listing);
   const now: Listing = new Map();
   try {
