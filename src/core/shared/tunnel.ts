@@ -93,8 +93,22 @@ export interface CutStatus {
   rate: number;
 }
 
-/** Times are ms since the epoch. */
-export interface TunnelPortStatus {
+/** What a port has sent and received for its address. Times are ms since the epoch. */
+export interface PortTally {
+  announcements: number;
+  lastAnnounce: number | null;
+  replies: number;
+  lastReply: number | null;
+  lastRequester: string | null;
+  echoes: number;
+  lastEcho: number | null;
+  tunnelFrames: number;
+  lastTunnel: number | null;
+  otherFrames: number;
+  bytes: number;
+}
+
+export interface TunnelPortStatus extends PortTally {
   enabled: boolean;
   ip: string;
   prefix: number;
@@ -103,13 +117,6 @@ export interface TunnelPortStatus {
   vlanAuto: boolean;
   learnedVid: number;
   announceVid: number;
-  announcements: number;
-  lastAnnounce: number | null;
-  replies: number;
-  lastReply: number | null;
-  lastRequester: string | null;
-  echoes: number;
-  lastEcho: number | null;
   /** The tunnel that the port has settled on. */
   encap: string | null;
   offset: number | null;
@@ -120,10 +127,6 @@ export interface TunnelPortStatus {
   pick: string | null;
   /** The most frequent first. */
   kinds: readonly TunnelKind[];
-  tunnelFrames: number;
-  lastTunnel: number | null;
-  otherFrames: number;
-  bytes: number;
   sources: number;
   lastSource: string | null;
   /** The last VNI, session or key. */

@@ -14,10 +14,10 @@ const isPicked = (pick: string, { key, encap }: { key: string; encap: string }):
   pick.startsWith(BY_NAME) ? pickedEncap(pick) === encap : pick === key;
 
 export function countTunnel(port: Port, packet: TunnelPacket, frame: Uint8Array): void {
-  const { learned } = port;
-  port.tunnelFrames++;
-  port.lastTunnel = Date.now();
-  port.bytes += frame.length;
+  const { learned, tally } = port;
+  tally.tunnelFrames++;
+  tally.lastTunnel = Date.now();
+  tally.bytes += frame.length;
   const source = `${packet.srcMac} (${ipToString(packet.srcIp)})`;
   if (learned.sources.size < MOST_SOURCES) learned.sources.add(source);
 

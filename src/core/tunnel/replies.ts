@@ -18,7 +18,7 @@ export function onFrame(run: Run, frame: Uint8Array): void {
   const found = classify(frame, [a.enabled ? a.ip : null, b.enabled ? b.ip : null]);
   if (!found) return;
   if (found.kind === "other") {
-    run.ports[found.port].otherFrames++;
+    run.ports[found.port].tally.otherFrames++;
     return;
   }
   // An announcement of the endpoint's own, looped back.
@@ -41,9 +41,9 @@ function answerArp(run: Run, { port: index, vid, senderMac, senderIp }: ArpReque
   const port = run.ports[index];
   const toMac = parseMac(senderMac);
   if (port.device || !port.ip || !toMac || !allowReply(run)) return;
-  port.replies++;
-  port.lastReply = Date.now();
-  port.lastRequester = `${senderMac} (${ipToString(senderIp)})`;
+  port.tally.replies++;
+  port.tally.lastReply = Date.now();
+  port.tally.lastRequester = `${senderMac} (${ipToString(senderIp)})`;
   send(run, [{ data: arpReply(port.mac, port.ip, toMac, senderIp, vid), port: index }]);
 }
 
@@ -52,8 +52,8 @@ function answerPing(run: Run, { port: index, l3 }: EchoRequest, frame: Uint8Arra
   if (port.device && answersPing(run.unit)) return;
   const data = icmpEchoReply(frame, l3);
   if (!data || !allowReply(run)) return;
-  port.echoes++;
-  port.lastEcho = Date.now();
+  port.tally.echoes++;
+  port.tally.lastEcho = Date.now();
   send(run, [{ data, port: index }]);
 }
 
@@ -74,10 +74,10 @@ function allowReply(run: Run): boolean {
 export function announce(run: Run): void {
   run.announcedAt = performance.now();
   const frames = run.ports.flatMap((port): Outgoing[] => {
-    const { enabled, ip, mac, index } = port;
+    const { enabled, ip, mac, index, tally } = port;
     if (!enabled || !ip || port.device) return [];
-    port.announcements++;
-    port.lastAnnounce = Date.now();
+    tally.announcements++;
+    tally.lastAnnounce = Date.now();
     return [{ data: gratuitousArp(mac, ip, vidOf(port)), port: index }];
   });
   if (frames.length > 0) send(run, frames);

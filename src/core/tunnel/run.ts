@@ -7,6 +7,7 @@ import type { PerPort } from "../shared/reading.ts";
 import type {
   ByteRule,
   CutStatus,
+  PortTally,
   TunnelEndpoint,
   TunnelKind,
   TunnelShape,
@@ -85,18 +86,7 @@ export interface Port {
   /** Which tunnel was chosen: a kind's key, or "name:" and an encapsulation. Null is the first. */
   pick: string | null;
 
-  announcements: number;
-  lastAnnounce: number | null;
-  replies: number;
-  lastReply: number | null;
-  lastRequester: string | null;
-  echoes: number;
-  lastEcho: number | null;
-  tunnelFrames: number;
-  bytes: number;
-  lastTunnel: number | null;
-  otherFrames: number;
-
+  readonly tally: PortTally;
   learned: Learned;
   /** What arrived calls for a change in the unit, which was last made then. */
   behind: boolean;
@@ -146,17 +136,19 @@ function portState(unitMac: Uint8Array, index: PortIndex): Port {
     prefix: 24,
     vlanId: 0,
     pick: null,
-    announcements: 0,
-    lastAnnounce: null,
-    replies: 0,
-    lastReply: null,
-    lastRequester: null,
-    echoes: 0,
-    lastEcho: null,
-    tunnelFrames: 0,
-    bytes: 0,
-    lastTunnel: null,
-    otherFrames: 0,
+    tally: {
+      announcements: 0,
+      lastAnnounce: null,
+      replies: 0,
+      lastReply: null,
+      lastRequester: null,
+      echoes: 0,
+      lastEcho: null,
+      tunnelFrames: 0,
+      lastTunnel: null,
+      otherFrames: 0,
+      bytes: 0,
+    },
     learned: nothingLearned(),
     behind: false,
     followedAt: Number.NEGATIVE_INFINITY,
