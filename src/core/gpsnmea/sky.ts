@@ -72,7 +72,11 @@ export function createSky() {
       view.satellites.set(number, {
         system: sbas ? SBAS : system,
         prn: sbas ? number + SBAS_OFFSET : number,
-        ...{ elev, az, snr, seenAt: performance.now(), stale: false },
+        elev,
+        az,
+        snr,
+        seenAt: performance.now(),
+        stale: false,
       });
     }
 

@@ -20,7 +20,8 @@ export function logEvent(
   figures?: Figures,
 ): Event {
   const event: Event = {
-    ...{ at: Date.now(), source },
+    at: Date.now(),
+    source,
     ...(figures
       ? { message: filled(template, figures), template, figures }
       : { message: template }),

@@ -17,7 +17,15 @@ export function gpsDetail(entry: UnitEntry): GpsDetail {
   gps.raw.splice(0, gps.raw.length - RAW_KEPT);
   const { receiver, fix, dop, time, pps, survey, lines, bad } = gps.state;
   return {
-    ...{ supported: true, receiver, fix, dop, time, pps, survey, lines, bad },
+    supported: true,
+    receiver,
+    fix,
+    dop,
+    time,
+    pps,
+    survey,
+    lines,
+    bad,
     satellites: gps.state.satellites(),
     summary: gps.state.summary(),
     raw: gps.raw.slice(-RAW_SHOWN),

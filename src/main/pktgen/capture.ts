@@ -60,7 +60,9 @@ export function readCapture(bytes: Uint8Array): CaptureReadResult {
   const { frames, skipped, ifaces } = file;
   if (frames.length === 0) {
     return {
-      ...{ frames, skipped, ifaces },
+      frames,
+      skipped,
+      ifaces,
       error: skipped
         ? "Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most 16383 bytes"
         : "No frames found in the file",
