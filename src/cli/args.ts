@@ -196,11 +196,6 @@ export function hexBytes(value: OptionValue): Buffer | undefined {
   return /^(?:[\da-f]{2})+$/i.test(digits) ? Buffer.from(digits, "hex") : undefined;
 }
 
-/** Of bytes in several words a command would take the first word alone. */
-export function refuseMore([stray]: readonly string[]): void {
-  if (stray !== undefined) die(`what is "${stray}"? Bytes with blanks between them need quotes`);
-}
-
 /**
  * 0 for port A, 1 for port B. Reading takes port A for whatever else stands there; a command that
  * writes refuses it.

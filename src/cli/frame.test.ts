@@ -26,8 +26,12 @@ test.each([
   ["version -d", 'no Kelvane matches ""'],
   ["version --device=", 'no Kelvane matches ""'],
   ["restart 00:00:5e:00:53:20", "a Kelvane is named with -d"],
-  ["restart 2", "a Kelvane is named with -d"],
-  ["selftest 2", "-d names a Kelvane"],
+  ["restart 2", "A Kelvane is named with -d"],
+  ["selftest 2", "A Kelvane is named with -d"],
+  ["pktgen start 2", 'what is "2"?'],
+  ["pktgen10g load frames.json", 'what is "frames.json"?'],
+  ["mode set --mode capture 2", 'what is "2"?'],
+  ["features set --inline on --save off", 'what is "off"?'],
   ["features set --inline off -d2", "a blank belongs behind -d"],
   ["speedmode set 1g -p=b", "a blank belongs behind -p"],
   ["speed -p", "--port takes A or B"],
@@ -46,7 +50,7 @@ test("an option that no command knows is named, and keeps from what cannot be un
   const complaints = vi.spyOn(process.stderr, "write").mockReturnValue(true);
   expect((await run("version --jsno")).code).toBe(0);
   expect(complaints).toHaveBeenCalledWith("unknown option --jsno\n");
-  await expect(run("typerecord set 0x120c --yes -d 0 --pot B")).rejects.toThrow(
+  await expect(run("typerecord set 0x120c --yes -d 0 --pot=B")).rejects.toThrow(
     /^Refused: .*--pot/,
   );
   const told = [...HELP.matchAll(/--([a-z][\w-]*)/g)].map(([, name = ""]) => [name, true] as const);

@@ -3,7 +3,7 @@
 import * as capture from "../main/capture.ts";
 import { die, given, parse, requireValues, unknownOptions } from "./args.ts";
 import type { Call } from "./command.ts";
-import { family } from "./commands.ts";
+import { family, refuseStrays } from "./commands.ts";
 import { HELP } from "./help.ts";
 import { jsonText, OUT } from "./output.ts";
 
@@ -28,6 +28,7 @@ export async function main(args: readonly string[]): Promise<number> {
   for (const name of unknownOptions({ words: rest, opts })) {
     process.stderr.write(`unknown option ${name}\n`);
   }
+  refuseStrays({ words, opts });
   // The Wireshark pieces are files: they need neither the library nor a unit.
   if (word !== "wireshark" && !capture.available()) die(libraryMessage(capture.loadFailure()));
 

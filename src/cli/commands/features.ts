@@ -3,7 +3,7 @@ import { appliedSteps } from "../../core/shared/ppsdelay.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed, report, undone } from "../answers.ts";
-import { die, given, inRange, type Options, onOff } from "../args.ts";
+import { die, given, inRange, type Options } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { type FeatureField, featuresOf, ppsScaleOf, stateWord, turn } from "../featureblock.ts";
 import { fixed } from "../output.ts";
@@ -28,13 +28,9 @@ const LONGEST = 0xffff;
 async function features({ opts, words }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const block = featuresOf(unit);
-  const [word = "show", ...strays] = words;
+  const [word = "show"] = words;
   if (word === "show") return show(unit, block);
-  if (word === "set") {
-    // A switch leaves a mistyped "of" behind it, and would be on.
-    strays.forEach(onOff);
-    return set(unit, block, opts);
-  }
+  if (word === "set") return set(unit, block, opts);
   if (word !== "save") return die(`unknown features command "${word}" - show, set or save`);
   return capture.featuresSave(unit.handle)
     ? brief(unit, "features saved", { saved: true })

@@ -2,7 +2,7 @@ import { TYPE_BITS } from "../../core/shared/filters.ts";
 import * as capture from "../../main/capture.ts";
 import { ALL_TYPES } from "../../main/device/filters.ts";
 import { brief, failed, refuse, report } from "../answers.ts";
-import { die, hexBytes, numberOf, onOff, refuseMore } from "../args.ts";
+import { die, hexBytes, numberOf, onOff } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { stateWord } from "../featureblock.ts";
 import { hex } from "../output.ts";
@@ -61,15 +61,11 @@ const RECORD_FIELDS =
   "(dstMAC 6, srcMAC 6, dstIP 16, srcIP 16, dstPort 2, srcPort 2, masks 6, mode 2, " +
   "VLAN 2, VLAN mask 2, flags 4)";
 
-async function filter({
-  opts,
-  words: [subject, word = "show", value, ...strays],
-}: Call): Promise<Answer> {
+async function filter({ opts, words: [subject, word = "show", value] }: Call): Promise<Answer> {
   if (subject !== "record") return die(FILTER_USAGE);
   const unit = await pick(opts);
   if (!has(unit, "filter")) return refuse(unit, "packet filter");
   if (word === "set") {
-    refuseMore(strays);
     const bytes = hexBytes(value);
     if (!bytes || bytes.length > RECORD_BYTES) {
       return die("give the record in hex, up to 64 bytes (the rest is zero)");

@@ -1,5 +1,4 @@
 import { obstacleOf, unitLine, unitRecord } from "../answers.ts";
-import { die } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { devices, pick, restart } from "../units.ts";
 
@@ -14,9 +13,7 @@ async function list(): Promise<Answer> {
   };
 }
 
-async function restartUnit({ opts, words: [stray] }: Call): Promise<Answer> {
-  // "restart 2" means the third unit, not the first.
-  if (stray !== undefined) return die(`a Kelvane is named with -d, not by "${stray}"`);
+async function restartUnit({ opts }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const restarted = await restart(unit);
   return {

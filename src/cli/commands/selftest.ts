@@ -8,9 +8,7 @@ import { ending } from "../ending.ts";
 import { hold } from "../hold.ts";
 import { pick } from "../units.ts";
 
-async function selfTest({ opts, words: [stray], say }: Call): Promise<Answer> {
-  // It takes the unit over: "selftest 2" must not mean the first, with every test.
-  if (stray !== undefined) return die(`what is "${stray}"? -d names a Kelvane, --only a test`);
+async function selfTest({ opts, say }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const names = new Map<string, string>();
   const rounds: (Omit<TestEnd, "phase" | "ms"> & { name: string })[] = [];

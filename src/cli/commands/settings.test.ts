@@ -23,7 +23,7 @@ test.each([
   ["features set --inline --slicing 70000", "slicing takes a length of 0 to 65535"],
   ["features set --inline --antennadelay x", "antennadelay takes a delay of 0 to 65535 ns"],
   ["features set --inline --loopback=maybe", 'expected on or off, got "maybe"'],
-  ["features set --inline of", 'expected on or off, got "of"'],
+  ["features set --inline of", 'what is "of"?'],
   ["features set", "nothing to set"],
   ["timing config --ppsoutput on --portBts late", "--portBts takes capture, ingress or egress"],
   [

@@ -11,7 +11,6 @@ import {
   needYes,
   type Options,
   portOf,
-  refuseMore,
   textOf,
 } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
@@ -27,10 +26,9 @@ const NOT_WRITTEN = "the module refused the write - try 'sfpeeprom probe' and a 
 
 async function sfpeeprom(call: Call): Promise<Answer> {
   const { opts } = call;
-  const [word = "read", ...strays] = call.words;
+  const [word = "read"] = call.words;
   if (word === "fixchecksums" && opts.has("file")) return fixFile(opts);
   const writes = word === "write" || (word === "fixchecksums" && given(opts, "write"));
-  if (word === "write") refuseMore(strays);
   const unit = await (writes ? pickNamed(call) : pick(opts));
   if (!has(unit, "sfp")) return refuse(unit, "SFP module EEPROM (10G family)");
   const port = portOf(opts, writes || word === "password");

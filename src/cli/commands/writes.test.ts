@@ -125,7 +125,7 @@ test.each([
 test.each([
   ["diag gtdrp 0x200", "give the 9-bit DRP address"],
   ["diag tunnel read 0102030405060708090a", /^give the command preamble/],
-  ["diag tunnel read f5 5a fa", /^what is "5a"\? Bytes with blanks/],
+  ["diag tunnel read f5 5a fa", /^what is "5a"/],
   ["diag reg write 0x0120 01 02 --yes", /^what is "02"/],
   ["filter record set 00 11 22", /^what is "11"/],
   ["sfpeeprom write --hex 41 42 -d 0", /^what is "42"/],

@@ -11,7 +11,6 @@ import {
   type Options,
   portOf,
   ranged,
-  refuseMore,
 } from "../../args.ts";
 import type { Answer } from "../../command.ts";
 import { hex, hex4, hexdump } from "../../output.ts";
@@ -22,7 +21,7 @@ type Words = readonly string[];
 const MOST_BYTES = 256;
 const PREAMBLE_BYTES = 8;
 
-export function reg(unit: UnitDescription, opts: Options, [verb, where, ...data]: Words): Answer {
+export function reg(unit: UnitDescription, opts: Options, [verb, where, data]: Words): Answer {
   const address = ranged(where, 0, 0xffff, "give the register address, e.g. 0x0120");
   if (verb !== "write") {
     const length = lengthOf(opts);
@@ -33,17 +32,12 @@ export function reg(unit: UnitDescription, opts: Options, [verb, where, ...data]
   return bytesWritten(unit, capture.fpgaWrite(unit.handle, address, bytes), bytes);
 }
 
-export function tunnel(
-  unit: UnitDescription,
-  opts: Options,
-  [verb, command, ...data]: Words,
-): Answer {
+export function tunnel(unit: UnitDescription, opts: Options, [verb, command, data]: Words): Answer {
   const preamble = hexBytes(command);
   if (!preamble || preamble.length > PREAMBLE_BYTES) {
     return die("give the command preamble in hex, up to 8 bytes");
   }
   if (verb !== "write") {
-    refuseMore(data);
     return bytesRead(unit, capture.tunnelRead(unit.handle, preamble, lengthOf(opts)), 0);
   }
   const bytes = bytesToWrite(data);
@@ -55,8 +49,7 @@ function lengthOf(opts: Options): number {
   return inRange(opts, "length", 1, MOST_BYTES, "--length takes 1 to 256 bytes") ?? 16;
 }
 
-function bytesToWrite([data, ...strays]: Words): Buffer {
-  refuseMore(strays);
+function bytesToWrite(data: string | undefined): Buffer {
   const bytes = hexBytes(data);
   return bytes && bytes.length <= MOST_BYTES ? bytes : die("give the bytes to write in hex");
 }
