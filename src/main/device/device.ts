@@ -20,6 +20,8 @@ export class Device {
   ringDepth: number | null = null;
   /** What this process last loaded into its generator; see `loadOnce`. */
   table: LoadedTable | null = null;
+  /** The generator's count when last looked at, and the frames of its run before that count began. */
+  sent = { last: 0, before: 0 };
 
   constructor(ctrl: ControlDevice, id: number, family: number) {
     this.ctrl = ctrl;

@@ -8,6 +8,7 @@ import {
   pktgenLoad,
   pktgenLoadLocal,
   pktgenStart,
+  pktgenStatus,
   pktgenStop,
 } from "./pktgen.ts";
 import { restart } from "./registers.ts";
@@ -145,4 +146,20 @@ test("a start counts only when the engine has its enable or is seen to send", ()
   unit.fpga = 379;
   unit.refused = ["read 120"];
   expect(pktgenStart(unit.device, 0, 0, 0)).toBe(true);
+});
+
+test("a run's frames are counted on where the unit's 32 bits end", () => {
+  const seen = (...counts: number[]) =>
+    counts.map((sent) => {
+      unit.generator = { running: true, sent };
+      return pktgenStatus(unit.device, 0)?.sent;
+    });
+  pktgenStart(unit.device, 0, 0, 0);
+  const nearEnd = 2 ** 32 - 1000;
+  expect(seen(3e9, nearEnd, 500)).toEqual([3e9, nearEnd, 2 ** 32 + 500]);
+  expect(seen(3e9, nearEnd, 500)).toEqual([2 ** 32 + 3e9, 2 ** 32 + nearEnd, 2 ** 33 + 500]);
+  expect(seen(100), "another program's run").toEqual([100]);
+  expect(seen(nearEnd)).toEqual([nearEnd]);
+  pktgenStart(unit.device, 0, 0, 0);
+  expect(seen(100), "a run of its own").toEqual([100]);
 });

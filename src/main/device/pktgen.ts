@@ -138,6 +138,7 @@ export function pktgenStart(
 ): boolean {
   const enabled = enableGenerator(device);
   if (!device.ctrl.pktgenStartApi(device.id, gapWords, frameCount)) return false;
+  device.sent = { last: 0, before: 0 };
   if (enabled) return true;
   const status = device.ctrl.pktgenStatusApi(device.id);
   return status !== null && (status.running || (frameCount > 0 && status.sent >= frameCount));
@@ -157,6 +158,18 @@ export function pktgenStop(device: Device, _port: number): boolean {
   return stopped;
 }
 
+const COUNT_WRAPS = 2 ** 32;
+/** More frames than a generator sends between two looks at it. */
+const MOST_BETWEEN = 2 ** 30;
+
+/** The unit counts in 32 bits, which a full line fills within minutes; a run may last for days. */
 export function pktgenStatus(device: Device, _port: number) {
-  return device.ctrl.pktgenStatusApi(device.id);
+  const status = device.ctrl.pktgenStatusApi(device.id);
+  if (!status) return null;
+  const { last, before } = device.sent;
+  const back = last - status.sent;
+  // one that went back, but not round, is of a run that another program started
+  const passed = back > COUNT_WRAPS - MOST_BETWEEN ? before + COUNT_WRAPS : back > 0 ? 0 : before;
+  device.sent = { last: status.sent, before: passed };
+  return { ...status, sent: passed + status.sent };
 }
