@@ -50,6 +50,9 @@ it("takes no rate from counts that do not follow each other", () => {
   expect(traffic.bank?.[5]).toBe(5);
   const stamped = reading(35, bank(15, 0, 960, 0, 0), { countersStamp: 35.4e9 });
   expect(traffic.take(stamped), "of two clocks").toBeNull();
+  traffic.take(reading(36, bank(20, 0, 1280, 0, 0), { countersAt: 36_000 }));
+  const awake = reading(28_836, bank(1e9, 0, 64e9, 0, 0), { countersAt: 37_000 });
+  expect(traffic.take(awake), "the computer slept").toBeNull();
 });
 
 it("counts since a Clear, and never below nothing", () => {

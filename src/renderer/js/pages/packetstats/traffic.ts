@@ -40,6 +40,7 @@ export function countsSince(bank: Bank, port: PortIndex, earlier: Bank | null): 
 /** One reading's figures, each with the instant at which it was counted, in seconds. */
 interface Figures {
   readonly bank: Bank;
+  readonly readAt: number;
   readonly countedAt: number;
   /** `countedAt` is of the unit's own clock. */
   readonly isStamped: boolean;
@@ -53,6 +54,7 @@ function figuresOf(reading: Reading, bank: Bank): Figures {
   const isStamped = countersStamp !== undefined;
   return {
     bank,
+    readAt: at / 1000,
     countedAt: isStamped ? countersStamp / 1e9 : (countersAt ?? at) / 1000,
     isStamped,
     detectedAt: (microburstAt ?? at) / 1000,
@@ -76,7 +78,9 @@ export class Traffic {
     this.last = now;
     if (!before || before.isStamped !== now.isStamped) return null;
     const seconds = now.countedAt - before.countedAt;
-    if (seconds <= 0 || seconds > LONGEST_S) return null;
+    // the clock of the counts stands still while the computer sleeps, and the unit counts on
+    const apart = Math.max(seconds, now.readAt - before.readAt);
+    if (seconds <= 0 || apart > LONGEST_S) return null;
 
     const interval = (port: PortIndex): Interval => {
       const counts = countsSince(now.bank, port, before.bank);
