@@ -246,8 +246,8 @@ test("Link Scope bytes wait for their reader up to a bound", () => {
   vi.unstubAllEnvs();
   expect(readFileSync(file).length).toBe(entry.streamBytes);
   rmSync(folder, { recursive: true });
-  const kept = eyeRead(entry);
-  expect([kept?.data.length, kept?.data[0], kept?.gap]).toEqual([4 * 1024 * 1024, 1, false]);
+  const kept = eyeRead(entry) as { data: Buffer; gap: boolean };
+  expect([kept.data.length, kept.data[0], kept.gap]).toEqual([4 * 1024 * 1024, 1, false]);
 
   streamBlocks.mockReturnValueOnce(section(2, Buffer.alloc(8, 9), 2));
   expect(eyeRead(entry)).toEqual({ data: Buffer.alloc(8, 9), gap: true });

@@ -4,9 +4,11 @@
  */
 
 import { appendFileSync } from "node:fs";
+import type { Refused } from "../core/shared/bridge.ts";
 import { messageOf } from "../core/shared/failure.ts";
 import type { StreamState } from "../core/shared/microburst.ts";
 import type { Reading } from "../core/shared/reading.ts";
+import * as testlock from "../core/testlock.ts";
 import * as capture from "./capture.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
@@ -109,8 +111,12 @@ function dump(bytes: Uint8Array): void {
   }
 }
 
-/** The Link Scope bytes that came beside the capture since the last read. */
-export function eyeRead(entry: UnitEntry): { data: Buffer; gap: boolean } | null {
+/**
+ * The Link Scope bytes that came beside the capture since the last read. A self test ends a scan: it
+ * changes what the receivers get, and each read would cost it frames.
+ */
+export function eyeRead(entry: UnitEntry): { data: Buffer; gap: boolean } | Refused | null {
+  if (testlock.isTested(entry.info.mac)) return { error: testlock.RUNS_ALREADY };
   if (!sectionsReady(entry)) return null;
   streamDrain(entry);
   return readerOf(entry).takeEye();

@@ -31,6 +31,7 @@ import type {
   PortSpeed,
   PortsLinkStatus,
   PowerMonitor,
+  ScanLeftovers,
   SfpDom,
   SfpModule,
   StatisticsV1,
@@ -209,9 +210,10 @@ export interface BridgeMethods {
   memCapStart(id: number): boolean | null;
   memCapStop(id: number): boolean | null;
   memCapRead(id: number): Uint8Array | null;
-  eyeStreamRead(id: number): { data: Uint8Array; gap: boolean } | null;
+  eyeStreamRead(id: number): { data: Uint8Array; gap: boolean } | Refused | null;
   eyeScanStart(id: number, scan: EyeScanSettings): boolean | null;
   eyeScanAbort(id: number): boolean | null;
+  eyeScanHeal(id: number): ScanLeftovers | null;
   fpgaPeek(id: number, addr: number, len: number): number[] | null;
   fpgaPoke(id: number, addr: number, bytes: number[]): boolean | null;
   drpAccess(
@@ -511,6 +513,7 @@ const ROUTES = {
   eyeStreamRead: cap("eyeRead"),
   eyeScanStart: change("eyeScanStart", "scan"),
   eyeScanAbort: change("eyeScanAbort"),
+  eyeScanHeal: read("eyeScanHeal"),
   fpgaPeek: read("fpgaPeek", "addr", "len"),
   fpgaPoke: read("fpgaPoke", "addr", "bytes"),
   drpAccess: read("drp", "port", "addr", "write", "di"),

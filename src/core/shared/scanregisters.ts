@@ -15,3 +15,8 @@ export const RING_WRITER_HELD = 0x02;
 export const RECEIVERS = 0x0139;
 /** Of both ports. */
 export const EQUALISERS_HELD = 0x14;
+
+/** Of each port's transceiver: the gains that its equaliser is held at. */
+export const GAINS = [0x02a, 0x02b] as const;
+/** All of them are set in a unit that has just started. */
+export const GAIN_BITS = 0x00f0;

@@ -1,6 +1,5 @@
 import { CLOCK_NS, WINDOW_CLOCKS } from "../../core/shared/detectorclock.ts";
 import type { DetectorStatus, SecondSummary } from "../../core/shared/microburst.ts";
-import type { EyeScanSettings } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
 import { versions } from "./registers.ts";
@@ -88,13 +87,4 @@ export function microburstSetRate(device: Device, port: number, force1g: boolean
 
 export function microburstGetRate(device: Device, port: number) {
   return capture.microburstGetRate(device.id, port);
-}
-
-/** Arms the unit's own sweep of a receiver's eye; its result arrives in the capture stream. */
-export function eyeScanStart(device: Device, scan: EyeScanSettings = {}): boolean {
-  return capture.eyeScanStart(device.id, scan);
-}
-
-export function eyeScanAbort(device: Device): boolean {
-  return capture.eyeScanAbort(device.id);
 }

@@ -69,7 +69,7 @@ test("the readings of a 10 Gb/s unit and of a copper one", () => {
 });
 
 test("the window's calls are looked up in a table of their own", () => {
-  expect(device.OPERATIONS.size).toBe(37);
+  expect(device.OPERATIONS.size).toBe(38);
   expect(device.OPERATIONS.get("constructor")).toBeUndefined();
   expect(device.OPERATIONS.get("fpgaPeek")?.(unit("10"), 2, 2)).toHaveLength(2);
 });

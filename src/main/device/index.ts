@@ -2,6 +2,7 @@
 
 export * from "./detector.ts";
 export { Device } from "./device.ts";
+export * from "./eyescan.ts";
 export * from "./filters.ts";
 export { forgetTable, holdsFrames } from "./loadedtable.ts";
 export { Manager } from "./manager.ts";

@@ -1,6 +1,7 @@
 import { operations } from "../../core/shared/hostoperations.ts";
 import * as detector from "./detector.ts";
 import type { Device } from "./device.ts";
+import * as eyescan from "./eyescan.ts";
 import * as filters from "./filters.ts";
 import * as pktgen from "./pktgen.ts";
 import * as registers from "./registers.ts";
@@ -8,7 +9,8 @@ import * as sfp from "./sfp.ts";
 
 const { speedMode, setSpeedMode, fpgaPeek, fpgaPoke, drp } = registers;
 const { xadc, xadcClear, injectMarker, restart } = registers;
-const { microburstSetRate, microburstGetRate, eyeScanStart, eyeScanAbort } = detector;
+const { microburstSetRate, microburstGetRate } = detector;
+const { eyeScanStart, eyeScanAbort, eyeScanHeal } = eyescan;
 const { typeFilter, setTypeFilter, saveTypeFilter, savedTypeFilter } = filters;
 const { fieldFilter, setFieldFilter, saveFieldFilter, savedFieldFilter } = filters;
 const { dpi, setDpi, saveDpi, savedDpi } = filters;
@@ -29,6 +31,7 @@ export const OPERATIONS = operations<"dev", Device>({
   xadcClear,
   eyeScanStart,
   eyeScanAbort,
+  eyeScanHeal,
   typeFilter,
   setTypeFilter,
   saveTypeFilter,

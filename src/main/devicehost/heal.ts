@@ -1,8 +1,6 @@
 /** Clears what a killed program can leave armed in a unit. */
 
 import * as memcapture from "../../core/memcapture.ts";
-import { FPGA_EQUALISERS } from "../../core/shared/bitstreams.ts";
-import { EQUALISERS_HELD, RECEIVERS, SILENCED } from "../../core/shared/scanregisters.ts";
 import { HOLD_TAKEOVER, LATCH_FPGA, REG_TSL_CTRL } from "../../core/tsmonitor.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
@@ -17,29 +15,18 @@ export function heal(entry: UnitEntry): void {
   const { mac } = entry.info;
   if (!tunnelend.watchedElsewhere(mac)) clearTunnelCut(entry);
   if (memcapture.heldElsewhere(mac)) return;
-  clearSilencedBranches(entry);
-  releaseEqualisers(entry);
+  endEyeScan(entry);
   releaseRing(entry);
   releaseTakeover(entry);
 }
 
-/** The Link Scope silences the capture while it sweeps; killed in a sweep, it left it silenced. */
-function clearSilencedBranches({ device: unit, info }: UnitEntry): void {
-  const mask = device.fpgaPeek(unit, device.REG.FEATURES)?.[0] ?? 0;
-  if (mask & SILENCED) {
-    device.fpgaPoke(unit, device.REG.FEATURES, [mask & ~SILENCED]);
+/** The Link Scope silences the capture while it sweeps, and holds the receivers' equalisers. */
+function endEyeScan({ device: unit, info }: UnitEntry): void {
+  const { silenced, held } = device.eyeScanHeal(unit);
+  if (silenced) {
     console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
   }
-}
-
-/** It holds the receivers' equalisers too, and every later scan would give them back held. */
-function releaseEqualisers({ device: unit, info }: UnitEntry): void {
-  if ((info.fpga ?? 0) < FPGA_EQUALISERS) return;
-  const receivers = device.fpgaPeek(unit, RECEIVERS)?.[0] ?? 0;
-  if (receivers & EQUALISERS_HELD) {
-    device.fpgaPoke(unit, RECEIVERS, [receivers & ~EQUALISERS_HELD]);
-    console.log(`[device ${info.id} was left with its equalisers held - released]`);
-  }
+  if (held) console.log(`[device ${info.id} was left with its equalisers held - released]`);
 }
 
 /** The first bitstream whose capture ring can be held. */

@@ -7,7 +7,7 @@ import { captureToDisk } from "../../../sim/diskcapture.ts";
 import { handleOf } from "../../../sim/testing.ts";
 import { until } from "../../../test/until.ts";
 import { messageOf } from "../../core/shared/failure.ts";
-import { EQUALISERS_HELD, RECEIVERS } from "../../core/shared/scanregisters.ts";
+import { EQUALISERS_HELD, GAINS, RECEIVERS } from "../../core/shared/scanregisters.ts";
 import type { SelfTestMessage } from "../../core/shared/selftest.ts";
 import { unitLock } from "../../core/unitlock.ts";
 import * as capture from "../capture.ts";
@@ -82,6 +82,7 @@ function obstruct(id: number): ReturnType<typeof settingsOf> {
   capture.tunnelEndpointSet(id, 0, true, [10, 0, 0, 5], 0);
   capture.tunnelCutSet(id, 1, TUNNEL);
   capture.fpgaWrite(id, RECEIVERS, Uint8Array.of(EQUALISERS_HELD));
+  capture.gtDrp(id, 1, GAINS[0], true, 0x1060);
   return settingsOf(id);
 }
 
@@ -109,6 +110,7 @@ describe.concurrent("a unit has its settings back", () => {
     expect(done).toMatchObject({ pass: 2, cancelled: false });
     expect(settingsOf(id)).toEqual(before);
     expect(capture.fpgaRead(id, RECEIVERS, 1)?.[0]).toBe(0);
+    expect(capture.gtDrp(id, 1, GAINS[0], false, 0)?.data).toBe(0x10f0);
   });
 
   it("when the run was stopped while frames flow", async () => {

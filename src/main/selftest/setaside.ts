@@ -7,10 +7,8 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
 import { writeFeatures } from "../../core/featurewrite.ts";
 import { ddHandleOf } from "../../core/memcapture.ts";
-import { FPGA_EQUALISERS } from "../../core/shared/bitstreams.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
-import { ENABLES, EQUALISERS_HELD, RECEIVERS, SILENCED } from "../../core/shared/scanregisters.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as capture from "../capture.ts";
@@ -69,14 +67,12 @@ async function setAside(test: SelfTest, { what, lines, clear, restore }: Obstacl
  * Nobody wants these back: they are what an eye scan leaves that did not finish, as one that this
  * run cut short.
  */
-function endEyeScan({ dev, entry, cleared }: SelfTest): void {
-  const mask = device.fpgaPeek(dev, ENABLES)?.[0] ?? 0;
-  if (mask & SILENCED && device.featureMask(dev, 0, SILENCED)) {
+function endEyeScan({ dev, cleared }: SelfTest): void {
+  const { silenced, held } = device.eyeScanHeal(dev);
+  if (silenced) {
     cleared.push("the capture branches were silenced - an eye scan that did not finish");
   }
-  if ((entry.info.fpga ?? 0) < FPGA_EQUALISERS) return;
-  const held = device.fpgaPeek(dev, RECEIVERS)?.[0] ?? 0;
-  if (held & EQUALISERS_HELD && device.fpgaPoke(dev, RECEIVERS, [held & ~EQUALISERS_HELD])) {
+  if (held) {
     cleared.push("the receivers' equalisers were held - an eye scan that did not finish");
   }
 }

@@ -1,6 +1,11 @@
 /** What a receiver needs before its eye can be swept, and how it gets its own settings back. */
 
-import { EQUALISERS_HELD, RECEIVERS } from "../../../../core/shared/scanregisters.ts";
+import {
+  EQUALISERS_HELD,
+  GAIN_BITS,
+  GAINS,
+  RECEIVERS,
+} from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
 import type { PortIndex } from "../../ui.ts";
 import { FPGA, fpgaOf, type Scope, type ScopePort } from "./state.ts";
@@ -90,9 +95,6 @@ async function restoreSpeed(index: PortIndex, calls: UnitCalls): Promise<void> {
   }
 }
 
-/** Gains of the linear equaliser, in bits 7:4 of each. */
-const GAINS = [0x02a, 0x02b];
-const GAIN_BITS = 0x00f0;
 /** Less closes the eye, more fills the sampler's range. */
 const REFERENCE_GAIN = 6;
 const SETTLE_MS = 800;

@@ -242,6 +242,7 @@ it.each([
     const { said, scan: running } = scope.ports[0];
     expect(running).toBeNull();
     expect(said?.values?.e).toMatch(why);
+    expect(scope.ports[1].said).toBeNull();
     expect(scope.pumping).toBe(false);
     expect(calls.filter((call) => call.startsWith("memCapStop"))).not.toEqual([]);
     // Whoever has the stream then loses no frame to it.
@@ -249,6 +250,17 @@ it.each([
     expectUntouched();
   },
 );
+
+it("a scan on a unit that is tested says so, and leaves it alone", async () => {
+  transceiver.set("0:82", 0);
+  const error = "a self test is already running on this unit";
+  answers.eyeStreamRead = { error };
+  const scope = open(490);
+  scan(scope, scope.ports[0], "quick");
+  await seconds(1);
+  expect(scope.ports[0].said?.values?.e).toBe(error);
+  expect(calls).toEqual([]);
+});
 
 it("a device host that is back within a second has lost the sweep all the same", async () => {
   const scope = open(490);

@@ -4,12 +4,6 @@
  */
 
 import { messageOf } from "../../../../core/shared/failure.ts";
-import {
-  ENABLES,
-  EQUALISERS_HELD,
-  RECEIVERS,
-  SILENCED,
-} from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
 import { bandBits } from "./amounts.ts";
 import { arm, holdEqualisers } from "./arming.ts";
@@ -54,7 +48,7 @@ export async function startPump(scope: Scope): Promise<void> {
       console.warn("[link scope]", failure);
       for (const port of scope.ports) {
         // a click that came while the unit was given back gets its own try
-        if (!asking.includes(port.scan)) continue;
+        if (!port.scan || !asking.includes(port.scan)) continue;
         stopScan(scope, port, { text: "scan failed: {e}", values: { e: messageOf(failure) } });
       }
     }
@@ -62,15 +56,11 @@ export async function startPump(scope: Scope): Promise<void> {
   scope.pumping = false;
 }
 
-/** A scan that was killed left the capture silenced and the equalisers held, for good. */
+/** A window that was killed in a scan left the unit as that had it, for good. */
 export async function healUnit(scope: Scope): Promise<void> {
   if (scope.pumping) return;
   scope.pumping = true;
-  const { setBits } = createUnitCalls(scope.id);
-  await regardless(setBits(ENABLES, SILENCED, 0, "mask restore"));
-  if (fpgaOf(scope) >= FPGA.EQUALISERS) {
-    await regardless(setBits(RECEIVERS, EQUALISERS_HELD, 0, "eq release"));
-  }
+  await regardless(createUnitCalls(scope.id).heal());
   scope.pumping = false;
   // for a click that came meanwhile; without a sequencer the host sweeps
   if (fpgaOf(scope) >= FPGA.SEQUENCER) await startPump(scope);

@@ -63,13 +63,19 @@ export function createUnitCalls(id: number) {
 
     abortSweep: () => within(ANSWER_MS, "abort", kelvane.eyeScanAbort(id)),
 
+    heal: () => within(ANSWER_MS, "heal", kelvane.eyeScanHeal(id)),
+
     startCapture: () => within(ANSWER_MS, "memory capture start", kelvane.memCapStart(id)),
 
     stopCapture: () => within(ANSWER_MS, "memcap stop", kelvane.memCapStop(id)),
 
     readCapture: () => within(ANSWER_MS, "memory-capture read", kelvane.memCapRead(id)),
 
-    readSections: () => within(ANSWER_MS, "eye stream read", kelvane.eyeStreamRead(id)),
+    async readSections() {
+      const answer = await within(ANSWER_MS, "eye stream read", kelvane.eyeStreamRead(id));
+      if (answer && "error" in answer) throw new Error(answer.error);
+      return answer;
+    },
   };
 }
 

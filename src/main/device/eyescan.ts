@@ -1,0 +1,47 @@
+/** The unit's own sweep of a receiver's eye, and what a scan that did not finish leaves behind. */
+
+import { FPGA_EQUALISERS } from "../../core/shared/bitstreams.ts";
+import {
+  EQUALISERS_HELD,
+  GAIN_BITS,
+  GAINS,
+  RECEIVERS,
+  SILENCED,
+} from "../../core/shared/scanregisters.ts";
+import type { EyeScanSettings, ScanLeftovers } from "../../core/shared/unitrecords.ts";
+import * as capture from "../capture.ts";
+import { fpgaVersion } from "./detector.ts";
+import type { Device } from "./device.ts";
+import { drp, featureMask, fpgaPeek, fpgaPoke, REG } from "./registers.ts";
+
+/** The eye arrives in the unit's stream. */
+export function eyeScanStart(device: Device, scan: EyeScanSettings = {}): boolean {
+  return capture.eyeScanStart(device.id, scan);
+}
+
+export function eyeScanAbort(device: Device): boolean {
+  return capture.eyeScanAbort(device.id);
+}
+
+/** For a unit that nobody scans. Answers what was found and given back. */
+export function eyeScanHeal(device: Device): ScanLeftovers {
+  const mask = fpgaPeek(device, REG.FEATURES)?.[0] ?? 0;
+  return {
+    silenced: (mask & SILENCED) !== 0 && featureMask(device, 0, SILENCED),
+    held: releaseEqualisers(device),
+  };
+}
+
+/** The scan knew the gains from before; they were what every unit starts with. */
+function releaseEqualisers(device: Device): boolean {
+  if ((fpgaVersion(device) ?? 0) < FPGA_EQUALISERS) return false;
+  const receivers = fpgaPeek(device, RECEIVERS)?.[0] ?? 0;
+  if (!(receivers & EQUALISERS_HELD)) return false;
+  for (const port of [0, 1]) {
+    for (const address of GAINS) {
+      const found = drp(device, port, address);
+      if (found && !found.timeout) drp(device, port, address, true, found.data | GAIN_BITS);
+    }
+  }
+  return fpgaPoke(device, RECEIVERS, [receivers & ~EQUALISERS_HELD]);
+}
