@@ -1,11 +1,15 @@
+import * as benchlock from "../../core/benchlock.ts";
 import { writeFeatures } from "../../core/featurewrite.ts";
 import { appliedSteps } from "../../core/shared/ppsdelay.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
+import { pktgenStatus, pktgenStop } from "../../main/device/index.ts";
+import { hasGenerator } from "../../main/devicehost/describe.ts";
 import { brief, failed, report, undone } from "../answers.ts";
 import { die, given, inRange, type Options } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { type FeatureField, featuresOf, ppsScaleOf, stateWord, turn } from "../featureblock.ts";
+import { hold } from "../hold.ts";
 import { fixed } from "../output.ts";
 import { has, pick, type UnitDescription } from "../units.ts";
 
@@ -117,7 +121,20 @@ async function write(unit: UnitDescription, block: DeviceFeatures, asRead: Devic
   const rewired = block.InlineMode !== asRead.InlineMode || block.Loopback !== asRead.Loopback;
   const oneGig = rewired ? [0, 1].filter((port) => capture.speedMode10G(unit.handle, port)) : [];
   if (!(await writeFeatures(unit, block, asRead))) return false;
+  if (block.InlineMode > asRead.InlineMode) await fallSilent(unit);
   return oneGig.map((port) => capture.setSpeedMode10G(unit.handle, port, true)).every(Boolean);
+}
+
+/** Into a live link no unit may go on sending, neither frames nor as a tunnel's endpoint. */
+async function fallSilent(unit: UnitDescription): Promise<void> {
+  const { device, info } = await hold(unit);
+  for (const port of [0, 1]) {
+    capture.tunnelEndpointSet(unit.handle, port, false, [], 0);
+    capture.pktGenStop(unit.handle, port);
+  }
+  if (!hasGenerator(info) || benchlock.heldElsewhere(unit.mac)) return;
+  const ran = pktgenStatus(device, 0)?.running;
+  if (pktgenStop(device, 0) && ran) console.error("the generator has stopped: the link is live");
 }
 
 export const commands: Commands = { features };

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { simFail, simSet, simUnplug, useScenario } from "../../../sim/control.ts";
 import { sentFrames } from "../../../sim/framefiles.ts";
 import { until } from "../../../test/until.ts";
@@ -199,6 +199,20 @@ test("a list that the unit does not hold goes into it whole", async () => {
   expect(sentFrames("gen", 0).map(({ bytes }) => [bytes.length, bytes.at(-1)])).toEqual([
     ...[80, 80].map((length) => [length, 0x77]),
   ]);
+});
+
+test("what ends a running generator says so, and nothing is sent into an inline link", async () => {
+  const complaints = vi.spyOn(console, "error").mockReturnValue();
+  await run(`pktgen load --file ${PAIR} -d 1`);
+  await run("pktgen start --gap 1000 -d 1");
+  await run(`pktgen update --file ${PAIR} -d 1`);
+  expect(complaints).toHaveBeenCalledWith(expect.stringContaining("'pktgen start' goes on"));
+  await run("tunnel endpoint 10.0.0.5 -d 1");
+  await run("pktgen start --gap 1000 -d 1");
+  await run("features set --inline -d 1");
+  expect(complaints).toHaveBeenLastCalledWith("the generator has stopped: the link is live");
+  expect(await answer("pktgen status -d 1")).toMatchObject({ running: false });
+  expect(await lines("tunnel show --port A -d 1")).toContain("\tEndpoint : off");
 });
 
 test("a restarted unit gets its frames again", async () => {

@@ -51,6 +51,13 @@ export function configure(
   });
 }
 
+const NEEDS_SPAN = "tunnel termination needs SPAN mode";
+
+async function isInline(unit: EndpointUnit): Promise<boolean> {
+  const handle = await memcapture.ddHandleOf(unit);
+  return handle !== null && capture.featuresGet(handle)?.InlineMode === 1;
+}
+
 const LAST_VLAN = 4094;
 
 const vlanOf = ({ vlan }: EndpointConfig): number => Number(vlan) || 0;
@@ -70,11 +77,7 @@ async function refusalOf(
   if ((config.enabled ?? port.enabled) && other.enabled && isSame) {
     return "the other port already answers for this address";
   }
-  if (config.enabled) {
-    const handle = await memcapture.ddHandleOf(unit);
-    const features = handle === null ? null : capture.featuresGet(handle);
-    if (features?.InlineMode === 1) return "tunnel termination needs SPAN mode";
-  }
+  if (config.enabled && (await isInline(unit))) return NEEDS_SPAN;
   const vlan = vlanOf(config);
   if (vlan < 0 || vlan > LAST_VLAN || !Number.isInteger(vlan)) return "VLAN must be 1 to 4094";
   if (config.hw && !hwAble(unit)) {
@@ -150,10 +153,19 @@ async function tick(run: Run): Promise<void> {
   else await watch(run);
   // The timer was stopped while this waited for the stream.
   if (!run.timer || generatorIsTaken(run)) return;
-  for (const port of run.ports) follow(run, port);
+  const behind = run.ports.filter(isLeftBehind);
+  if ((behind.length > 0 || announces(run)) && (await isInline(unit))) {
+    // Another program has joined the ports. Not waited for: the end waits for this.
+    run.error = NEEDS_SPAN;
+    for (const { index } of run.ports) void configure(unit, index, { enabled: false });
+    return;
+  }
+  for (const port of behind) follow(run, port);
   // Arming the stream would have thrown away an announcement sent before it.
-  if (performance.now() - run.announcedAt >= ANNOUNCE_MS) announce(run);
+  if (announces(run)) announce(run);
 }
+
+const announces = ({ announcedAt }: Run) => performance.now() - announcedAt >= ANNOUNCE_MS;
 
 /** Two programs' watches would take the stream from each other, and each miss most of it. */
 const watchLock = unitLock("tunnel");
@@ -211,15 +223,14 @@ function bringInLine(run: Run, port: Port): void {
 
 const FOLLOW_MS = 1000;
 
-/**
- * Brings the unit in line with what the port's traffic taught. Traffic in two VLANs would otherwise
- * have it written with every frame.
- */
+/** Traffic in two VLANs would otherwise have the unit written with every frame. */
+const isLeftBehind = ({ enabled, behind, followedAt }: Port) =>
+  enabled && behind && performance.now() - followedAt >= FOLLOW_MS;
+
+/** Brings the unit in line with what the port's traffic taught. */
 function follow(run: Run, port: Port): void {
-  const now = performance.now();
-  if (!port.enabled || !port.behind || now - port.followedAt < FOLLOW_MS) return;
   port.behind = false;
-  port.followedAt = now;
+  port.followedAt = performance.now();
   bringInLine(run, port);
   if (!port.device) run.announcedAt = Number.NEGATIVE_INFINITY;
 }

@@ -174,6 +174,19 @@ test("refusals leave the port as it was", async () => {
   expect(await refused({ enabled: true })).toBe("tunnel termination needs SPAN mode");
 });
 
+test("an endpoint ends when another program joins the ports, and is not switched on again", async () => {
+  await open(450);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  const handle = unit.ddHandle as number;
+  const features = capture.featuresGet(handle);
+  if (features) capture.featuresSet(handle, { ...features, InlineMode: 1 });
+  capture.tunnelEndpointSet(handle, 0, false, [], 0);
+  const error = "tunnel termination needs SPAN mode";
+  await until(() => tunnelend.status(unit)?.active === false);
+  expect(tunnelend.status(unit)).toMatchObject({ error, watching: false });
+  expect(capture.tunnelEndpointGet(handle, 0)?.enabled).toBe(false);
+});
+
 test("traffic in two VLANs has the endpoint announced once a second", async () => {
   await open(448);
   await set({ enabled: true, ip: ENDPOINT_IP });

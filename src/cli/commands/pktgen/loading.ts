@@ -46,7 +46,10 @@ function renew(generator: device.Device, frames: Table) {
 export const update: Verb = async ({ opts }) => {
   const frames = await readTable(opts);
   return ({ unit, device: generator }) => {
+    const ran = device.pktgenStatus(generator, 0)?.running;
     const { untouched, renewed: updated } = renew(generator, frames);
+    // With which gap and for how many frames it ran, the unit does not tell.
+    if (ran) console.error("the generator ran and has stopped for this: 'pktgen start' goes on");
     const bytes = untouched
       ? "frame bytes untouched"
       : "the device held other frames: loaded whole";

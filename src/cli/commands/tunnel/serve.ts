@@ -29,6 +29,8 @@ export async function serve({ opts, say }: Call): Promise<Answer> {
     while (!ending.aborted && performance.now() < end) {
       await pause(STATUS_MS);
       const status = tunnelend.status(entry);
+      // Another program has made one inline link of the ports.
+      if (status?.error && !status.active) die(status.error);
       if (status) say(statusText(status), status);
       // A stream that would not start is tried again, but a unit that left comes back as another.
       if (status?.error && !capture.deviceIds().includes(unit.handle)) unanswered(unit);
