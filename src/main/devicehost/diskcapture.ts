@@ -96,11 +96,12 @@ export async function stopCaptures(): Promise<void> {
 /** Leaves the unit as a memory capture expects it, and its stream to tunnel termination. */
 export function endCapture(entry: UnitEntry, handle: number | null): void {
   entry.diskCapture = false;
+  // First: a unit that answers too slowly may break off what follows.
+  tunnelend.resume(entry, "capture");
   if (entry.captureMbOn && handle !== null) {
     capture.captureMicroburstSet(handle, false);
     entry.captureMbOn = false;
   }
-  tunnelend.resume(entry, "capture");
 }
 
 /** A handle from before the unit enumerated again fails its first read. */
