@@ -99,8 +99,11 @@ export interface GpsTime {
 /** A receiver without a fix tells the epoch of the satellites' clock. */
 export const isGpsTime = ({ year }: GpsTime): boolean => year >= 2000;
 
+/** The timing board; a locked one is fitted, but was not available at the unit's start. */
+export const BOARD = { available: 0, absent: 1, locked: 2 } as const;
+
 export interface TimingStatus {
-  /** 0 available, 1 absent, 2 fitted but locked at start. */
+  /** One of `BOARD`. */
   boardState: number;
   /** 0 none, 1 2D, 2 3D. */
   fix: number;

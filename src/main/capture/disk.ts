@@ -74,8 +74,8 @@ export function captureState(id: number): CaptureState | null {
   };
 }
 
-/** The library's answer for a figure that the unit cannot give. */
-const NO_FIGURE = 0xffff_ffff_ffff_ffffn;
+/** Stands for a figure that the unit cannot give, in what the library answers and in what it is told. */
+export const NO_FIGURE = 0xffff_ffff_ffff_ffffn;
 
 function figures([a, b]: PerPort<number | bigint>): PerPort<number | null> {
   return [a === NO_FIGURE ? null : Number(a), b === NO_FIGURE ? null : Number(b)];

@@ -21,7 +21,7 @@ export interface CaptureMetadata {
   filter?: string;
 }
 
-/** One second's figures of both ports; all 64 bits set mean that the unit cannot give one. */
+/** One second's figures of both ports. */
 export type CaptureStats = RecordOf<"KelvaneApiCaptureStats">;
 
 export interface CaptureMicroburst {

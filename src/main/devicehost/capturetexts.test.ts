@@ -5,6 +5,7 @@ import { captureMetadata, clockLine, pushCaptureStats } from "./capturetexts.ts"
 import type { UnitEntry } from "./entry.ts";
 
 vi.mock("../capture.ts", () => ({
+  NO_FIGURE: 0xffff_ffff_ffff_ffffn,
   apiVersion: () => "2.6.14.0",
   versions: () => ({ driver: "1.12.0.0", firmware: "0.2.5.14", fpga: 492 }),
   timingStatus: vi.fn(),
@@ -12,7 +13,6 @@ vi.mock("../capture.ts", () => ({
 }));
 
 const HANDLE = 0;
-const UNKNOWN = 0xffff_ffff_ffff_ffffn;
 
 function unit(more: Partial<UnitEntry["info"]> = {}): UnitEntry {
   const info = { name: "Kelvane Heron", mac: "02:00:00:00:00:01", tenG: true, fpga: 492, ...more };
@@ -107,8 +107,11 @@ describe("a second of statistics", () => {
   test("leaves out drops that the unit counts for both ports together", () => {
     const entry = unit();
     push(entry, first);
-    expect(push(entry, later)).toMatchObject({ dropped: [UNKNOWN, UNKNOWN] });
-    expect(push(entry, null)).toMatchObject({ received: [0n, 0n], dropped: [UNKNOWN, UNKNOWN] });
+    expect(push(entry, later)).toMatchObject({ dropped: [capture.NO_FIGURE, capture.NO_FIGURE] });
+    expect(push(entry, null)).toMatchObject({
+      received: [0n, 0n],
+      dropped: [capture.NO_FIGURE, capture.NO_FIGURE],
+    });
   });
 
   test("says what the clock is worth", () => {

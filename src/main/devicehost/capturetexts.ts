@@ -9,7 +9,7 @@ import { arch, platform, release } from "node:os";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import { PORT_SLOTS } from "../../core/shared/counters.ts";
-import type { PerPort, Reading, TimingStatus } from "../../core/shared/reading.ts";
+import { BOARD, type PerPort, type Reading, type TimingStatus } from "../../core/shared/reading.ts";
 import { shownVersion } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
 import type { PortCounts, UnitEntry } from "./entry.ts";
@@ -27,18 +27,11 @@ const TIME_SOURCE_UNKNOWN = 0xf;
 
 const FIX = ["no GPS fix", "GPS 2D fix", "GPS 3D fix"];
 
-const BOARD_AVAILABLE = 0;
-const BOARD_ABSENT = 1;
-const BOARD_LOCKED = 2;
-
 /** The receiver's precision figure when it has no estimate. */
 const NO_ESTIMATE = 9999;
 
 /** From this bitstream on a 10 Gb/s unit counts the drops of each port. */
 const PORT_DROPS_FPGA = 493;
-
-/** A count the unit cannot give: the file then leaves it out. */
-const STATS_UNKNOWN = 0xffff_ffff_ffff_ffffn;
 
 /** The clock's state in a statistics block. Bits 8 to 11 say where the unit's time came from. */
 const SYNC = {
@@ -116,12 +109,12 @@ function applicationVersion(): string {
  */
 export function clockLine(entry: UnitEntry, handle: number): string {
   const timing = entry.info.gps ? capture.timingStatus(handle) : null;
-  if (!timing || timing.boardState === BOARD_ABSENT) {
+  if (!timing || timing.boardState === BOARD.absent) {
     const origin =
       timeSetText(entry) ?? "set from the host clock when the Manager found the device";
     return `timestamps: free running (device counter, no PPS to discipline it), ${origin} - no timing board in this unit`;
   }
-  if (timing.boardState === BOARD_LOCKED) {
+  if (timing.boardState === BOARD.locked) {
     return "timestamps: device counter - a timing board is fitted but was not available at start (locked), so its state is unknown";
   }
   const disciplined = timing.timestampSync === 1;
@@ -160,7 +153,7 @@ function timeSetText(entry: UnitEntry): string | null {
 export function pushCaptureStats(entry: UnitEntry, handle: number, reading: Reading): void {
   const counts = sinceStart(entry, reading.counters);
   const wide = (values: PerPort<number | null>) =>
-    values.map((value) => (value === null ? STATS_UNKNOWN : BigInt(value))) as PerPort<bigint>;
+    values.map((value) => (value === null ? capture.NO_FIGURE : BigInt(value))) as PerPort<bigint>;
   const { sync, deviationPs } = clockState(entry, reading.timing ?? null);
   capture.setCaptureStats(handle, {
     sync,
@@ -223,7 +216,7 @@ function clockState(entry: UnitEntry, timing: TimingStatus | null) {
   if (timing?.externalPps === 1) sync |= SYNC.externalPps;
   if (timing && timing.fix >= 1) sync |= SYNC.gpsFix;
   if (entry.timeSetSource !== undefined) sync |= SYNC.timeSetHere;
-  const known = timing?.boardState === BOARD_AVAILABLE && TIME_SOURCE[timing.timeSource];
+  const known = timing?.boardState === BOARD.available && TIME_SOURCE[timing.timeSource];
   const source = known ? timing.timeSource : (entry.timeSetSource ?? TIME_SOURCE_UNKNOWN);
   return { sync: sync | ((source & 0xf) << SYNC_TIME_SOURCE_SHIFT), deviationPs };
 }

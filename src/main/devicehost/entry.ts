@@ -3,13 +3,7 @@
 import type { GpsState } from "../../core/gpsnmea.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { DetectorChoice } from "../../core/shared/microburst.ts";
-import type {
-  CableTestReading,
-  CopperLink,
-  Event,
-  LinkReading,
-  PerPort,
-} from "../../core/shared/reading.ts";
+import type { CableTestReading, Event, LinkReading, PerPort } from "../../core/shared/reading.ts";
 import type { Device } from "../device/index.ts";
 import type { StreamLink } from "../streamlink.ts";
 import type { DiskRun } from "./diskrun.ts";
@@ -37,7 +31,7 @@ export interface UnitEntry {
   writer?: "here" | "elsewhere" | null;
   writtenSince?: number;
 
-  // memcapture, and the background lookup of the sample pass
+  // memcapture, and the background lookup of the reading
   /** The capture handle; 0 is one. */
   ddHandle?: number | null;
   ddPending?: boolean;
@@ -61,6 +55,7 @@ export interface UnitEntry {
   /** Its files carry the microburst records. */
   captureMbOn?: boolean;
 
+  // diskrun
   diskRun?: DiskRun;
 
   // clock
@@ -74,7 +69,7 @@ export interface UnitEntry {
   // counters
   renewals?: Renewals;
 
-  // diag
+  // receiver
   gps?: { state: GpsState; raw: string[]; flushed: boolean };
 
   // gates: the detector's measuring rate per port, true at 1 Gb/s, undefined when not known
@@ -84,19 +79,26 @@ export interface UnitEntry {
   // sample
   backoffUntil?: number;
   backoffMs?: number;
+
+  // links
   lastLinks?: LinkReading;
-  lastRj45?: PerPort<CopperLink>;
   linkDoubt?: { a: boolean; b: boolean };
   linkClock?: PerPort<LinkClock>;
-  pktgenLast?: { running: boolean; sent: number } | null;
+
+  // due
   dueAt?: Record<string, number>;
+
+  // reading
+  pktgenLast?: { running: boolean; sent: number } | null;
   lastSpeedMode?: PerPort<boolean>;
   /** Per port true at 1 Gb/s, false at 10 Gb/s, null when not known. */
   lastSpeed?: PerPort<boolean | null>;
   modTick?: number;
   lastMod?: PerPort<boolean>;
-  seen?: PerPort<number>;
   lastOther?: boolean;
+
+  // detectors
+  seen?: PerPort<number>;
 
   // cabletest
   cable?: CableState;

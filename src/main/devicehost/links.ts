@@ -12,10 +12,7 @@ export function readLinks(entry: UnitEntry, reading: Reading, lap: Lap): void {
   const links = linksOf(entry);
   reading.links = links;
   if (links) entry.lastLinks = links;
-  if (links?.rj45) {
-    entry.lastRj45 = links.rj45;
-    reading.rj45 = links.rj45;
-  }
+  if (links?.rj45) reading.rj45 = links.rj45;
   lap("links");
   if (links) linkTrace(entry, links);
   lap("links");

@@ -55,7 +55,7 @@ function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {
     at: Date.now(),
     selfTest: true,
     links: entry.lastLinks ?? null,
-    rj45: entry.lastRj45,
+    rj45: entry.lastLinks?.rj45,
     ...more,
   };
   post({ kind: "sample", payload });

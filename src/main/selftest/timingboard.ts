@@ -1,14 +1,13 @@
 /** The timing board, its fix and how closely the timestamps follow it. */
 
 import { hasHandle } from "../../core/memcapture.ts";
-import type { TimingStatus } from "../../core/shared/reading.ts";
+import { BOARD, type TimingStatus } from "../../core/shared/reading.ts";
 import * as capture from "../capture.ts";
 import type { SelfTest } from "./engine.ts";
 import { samplesOf } from "./samples.ts";
 import type { TestRun } from "./testrun.ts";
 
 const BOARDS = ["available", "absent", "locked"];
-const ABSENT = 1;
 const FIXES = ["no fix", "2D fix", "3D fix"];
 /** The board's states are yes, no and unknown. */
 const YES = 1;
@@ -22,7 +21,7 @@ export async function tGps(test: SelfTest, r: TestRun): Promise<void> {
   if (!found) return;
   const { boardState, usedSats, gpsPps, externalPps, timestampSync } = found;
   r.note("board", BOARDS[boardState] ?? boardState);
-  if (boardState === ABSENT) return r.skip("no timing board fitted");
+  if (boardState === BOARD.absent) return r.skip("no timing board fitted");
   r.check("the timing board is present", true);
 
   const fix = FIXES[found.fix] ?? String(found.fix);

@@ -2,6 +2,7 @@
 
 import { twoDigits } from "../../../../core/shared/clocktext.ts";
 import {
+  BOARD,
   type GpsTime,
   isGpsTime,
   type Reading,
@@ -22,7 +23,6 @@ import {
   themeColors,
 } from "../../ui.ts";
 
-const BOARD = { available: 0, absent: 1 } as const;
 const FIX = ["none", "2D", "3D"] as const;
 const SPAN_S = 120;
 const REPORT_CHART_HEIGHT = 200;
