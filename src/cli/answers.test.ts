@@ -40,11 +40,14 @@ test("an endpoint that reads back as off was refused", async () => {
 test("a mirror says what became of it, and touches no file for nothing", async () => {
   expect(await run("mirror stop")).toEqual({ code: 0, output: `${TAP}: no mirror was running\n` });
   const path = join(folder, "out.pcapng");
-  simSet("tap", "orphan", 1);
+  simFail("tap", "MirrorStart", -1, -1);
   expect((await run(`mirror get --file ${path}`)).code).toBe(1);
   expect(existsSync(path)).toBe(false);
 
   useScenario({});
+  // A dead program's capture is in nobody's way.
+  simSet("tap", "orphan", 1);
+  expect((await run(`mirror get --file ${path} --seconds 1`)).code).toBe(0);
   await expect(run("mirror get --file -")).rejects.toThrow('--file takes a file here, not "-"');
   const nowhere = join(folder, "nowhere/out.pcapng");
   const why = `cannot write ${nowhere}: ENOENT: no such file or directory`;

@@ -50,7 +50,9 @@ async function record(unit: UnitDescription, opts: Options): Promise<Answer> {
 
 async function copyMirror(unit: UnitDescription, path: string, seconds: number): Promise<Answer> {
   // Before the file, which stays as it is when there is nothing to write.
-  const refusal = start(unit);
+  let refusal = start(unit);
+  // Under the lock, only a dead program's capture or an endpoint's watch can hold the stream.
+  if (refusal && capture.memStop(unit.handle)) refusal = start(unit);
   if (refusal) return refusal;
   try {
     return await copyStream(

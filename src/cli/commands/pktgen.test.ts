@@ -226,11 +226,15 @@ test("a restarted unit gets its frames again", async () => {
   expect(last).toEqual([[0x55], [0x66]]);
 });
 
-test("salvos of a unit that left are no success", async () => {
+test.each([
+  ["a leaving unit cuts short", () => simUnplug("gen")],
+  ["another program cuts short", () => run("pktgen stop -d 1")],
+])("salvos that %s are no success", async (_, cut) => {
+  vi.spyOn(console, "error").mockReturnValue();
   await run(`pktgen load --file ${PAIR} -d 1`);
   const sending = run("pktgen send --frames 400000000 -d 1");
   await until(async () => (await run("pktgen status -d 1")).output.includes("running"));
-  simUnplug("gen");
+  await cut();
   expect(await sending).toMatchObject({ code: 1 });
 });
 

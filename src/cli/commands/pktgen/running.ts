@@ -82,7 +82,12 @@ export const send: Verb = ({ opts }) => {
     const seconds = (performance.now() - begun) / 1000;
     const sent = last?.sent ?? null;
     const what = `${fired} salvo${fired === 1 ? "" : "s"} of ${frames} in ${seconds.toFixed(1)} s`;
-    return brief(unit, `${what}, ${sent ?? "?"} sent`, { salvos: fired, frames, seconds, sent });
+    const cut = sent !== null && sent < frames;
+    if (cut) console.error("the last salvo was cut short: another program uses this generator");
+    return {
+      ...brief(unit, `${what}, ${sent ?? "?"} sent`, { salvos: fired, frames, seconds, sent }),
+      failed: cut,
+    };
   };
 };
 
