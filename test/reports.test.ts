@@ -56,6 +56,10 @@ test("a report on paper has its title and the page's number on every page", asyn
   expect(texts[0]).not.toContain("PAGE 0");
   const left = readdirSync(join(manager.home, "tmp"), { recursive: true }).map(String);
   expect(left.filter((name) => /report|print|\.html$/.test(name))).toEqual([]);
+  expect(
+    left.filter((name) => name.endsWith("SingletonSocket")),
+    "the window's",
+  ).toHaveLength(1);
 });
 
 test("a report as a page asks for nothing and runs nothing", async () => {

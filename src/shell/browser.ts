@@ -180,7 +180,8 @@ function pipeTo(child: ChildProcess): ConnectionTransport {
   const [, , , output, input] = child.stdio as [null, null, Readable, Writable, Readable];
   const transport: ConnectionTransport = {
     send: (message) => output.write(`${message}\0`),
-    close: () => output.end(),
+    // It was told to end by then; without its line it would stop on the spot and leave files behind.
+    close() {},
   };
   let pieces: string[] = [];
   input.setEncoding("utf8").on("data", (text: string) => {
