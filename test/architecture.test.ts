@@ -14,6 +14,7 @@ interface Part {
 const PURE = "src/core/shared";
 const BASICS = [
   "approot",
+  "diskquestions",
   "inorder",
   "native",
   "sharedfolder",
@@ -52,7 +53,7 @@ const MAP: readonly Part[] = [
     imports: [PURE, ...BASICS],
   },
   {
-    is: "basics of every program outside the window: its folder, temporary files, native calls, locks on units",
+    is: "basics of every program outside the window: its folder, temporary files, slow disks, native calls, locks on units",
     holds: BASICS,
     imports: [],
   },

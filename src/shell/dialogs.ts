@@ -3,9 +3,10 @@
  * so the shell draws one of its own over the page (see `page/filedialog.ts`).
  */
 
-import { mkdir, readdir, stat } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, parse, resolve, sep } from "node:path";
+import { namesIn, statsOf } from "../core/diskquestions.ts";
 import type { Bridge } from "./bridge.ts";
 import type { FileFilter } from "./filefilter.ts";
 import type { Entry, FileDialogRequest, Listing, Place, Target } from "./page/messages.ts";
@@ -125,7 +126,7 @@ async function listNearest(folder: string, paths: ShellPaths): Promise<Listing> 
 }
 
 async function list(folder: string, paths: ShellPaths): Promise<Listing> {
-  const names = await readdir(folder);
+  const names = await namesIn(folder);
   const entries = await Promise.all(
     names.filter((name) => !name.startsWith(".")).map((name) => describe(folder, name)),
   );
@@ -140,7 +141,7 @@ async function list(folder: string, paths: ShellPaths): Promise<Listing> {
 async function describe(folder: string, name: string): Promise<Entry | null> {
   const path = join(folder, name);
   try {
-    const found = await stat(path);
+    const found = await statsOf(path);
     return { name, path, isFolder: found.isDirectory(), size: found.size, modified: found.mtimeMs };
   } catch {
     return null; // A link to nothing, or deleted since.
@@ -170,7 +171,7 @@ function placesOf({ documents }: ShellPaths): Place[] {
 /** What a typed name stands for. */
 async function look({ folder, text }: { folder: string; text: string }): Promise<Target> {
   const path = typedPath(text, folder);
-  const found = await stat(path).catch(() => null);
+  const found = await statsOf(path).catch(() => null);
   const kind = found?.isDirectory() ? "folder" : found ? "file" : "nothing";
   return { path, kind, name: basename(path), folder: dirname(path) };
 }

@@ -1,9 +1,10 @@
 /** What the window saves, and the folders and files it opens on the desktop. */
 
 import { existsSync } from "node:fs";
-import { mkdir, stat } from "node:fs/promises";
+import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
+import { statsOf } from "../../core/diskquestions.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Event } from "../../core/shared/reading.ts";
@@ -17,7 +18,7 @@ const logLine = ({ at, source, message }: Event) =>
   `${new Date(at).toISOString()}  ${source.padEnd(SOURCE_WIDTH)}  ${message}\n`;
 
 const isFolder = (path: string): Promise<boolean> =>
-  stat(path).then(
+  statsOf(path).then(
     (found) => found.isDirectory(),
     () => false,
   );

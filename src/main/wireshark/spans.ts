@@ -1,31 +1,17 @@
 /** The capture files of a folder, and the time that each one covers. */
 
 import type { Stats } from "node:fs";
-import { readdir, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { namesIn, sharedAnswers } from "../../core/diskquestions.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { firstPacketTime } from "./firstpacket.ts";
 
 const CAPTURE_NAME = /\.(pcapng|pcap|cap)$/i;
 
-/**
- * One answer for all who ask while it is sought: a share that has gone gives none for minutes, and
- * each question would hold one of the few threads that this process reads files with.
- */
-function sharedAnswers<Answer>() {
-  const sought = new Map<string, Promise<Answer>>();
-  return (key: string, seek: () => Promise<Answer>): Promise<Answer> => {
-    const answer = sought.get(key) ?? seek().finally(() => sought.delete(key));
-    sought.set(key, answer);
-    return answer;
-  };
-}
-
-const folderNames = sharedAnswers<string[]>();
-
 /** One file at a time. A ring buffer deletes files meanwhile: those are left out. */
 async function* capturesIn(dir: string, accepts = (_name: string) => true) {
-  for (const name of await folderNames(dir, () => readdir(dir))) {
+  for (const name of await namesIn(dir)) {
     if (!CAPTURE_NAME.test(name) || !accepts(name)) continue;
     const file = join(dir, name);
     const stats = await stat(file).catch(() => null);
