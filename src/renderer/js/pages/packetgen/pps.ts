@@ -12,10 +12,13 @@ interface Counted extends Pick<GeneratorPps, "taken" | "missed"> {
 
 /** The unit counts seconds in a byte. */
 const since = (before: number, now: number) => (now - before + 256) % 256;
+/** Well before a byte has gone round. */
+const COUNT_EVERY_MS = 60_000;
 
 export function createPps({ context, state }: Pick<PacketGen, "context" | "state">) {
   const id = context.deviceId();
   let counted: Counted | null = null;
+  let polledAt = Number.NEGATIVE_INFINITY;
 
   function noteOf({ aligned, taken, missed }: GeneratorPps): string {
     const last = counted ?? { taken, missed, sent: 0, lost: 0 };
@@ -29,6 +32,7 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
 
   /** Answers whether the unit's firmware knows of such runs, with or without a timing board. */
   async function poll(): Promise<boolean> {
+    polledAt = performance.now();
     const pps = await kelvane.pktgenPps(id);
     const ppsShown = pps !== null && has(context.device(), OPT.GPS);
     state.change({ ppsShown, ppsNote: ppsShown && pps.enabled ? noteOf(pps) : "" });
@@ -37,6 +41,13 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
 
   return {
     poll,
+
+    /** For a run that nobody watches: its seconds are counted all the same. */
+    count(): void {
+      const { running, ppsShown, pps } = state.now;
+      const isDue = performance.now() - polledAt >= COUNT_EVERY_MS;
+      if (isDue && running && ppsShown && pps !== "off") void poll();
+    },
 
     /** Sets up what the page shows. Answers why the unit cannot start so; null when it can. */
     async apply(): Promise<string | null> {
@@ -50,6 +61,7 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
         return t("The device refused the PPS alignment.");
       }
       counted = null;
+      polledAt = Number.NEGATIVE_INFINITY;
       return pps === "off" ? null : follow(pps);
     },
   };

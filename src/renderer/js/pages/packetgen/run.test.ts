@@ -129,6 +129,17 @@ it("runs start on the second, which the timestamps follow, and are counted past 
   await vi.waitFor(() => {
     expect(state.now.ppsNote).toBe("on the second · 9 seconds sent · 1 missed");
   });
+
+  vi.useFakeTimers({ toFake: ["performance"] });
+  for (let second = 4; second < 604; second++) {
+    vi.advanceTimersByTime(1000);
+    answers.pktgenPps = { ...pps, taken: second % 256, missed: 1 };
+    engine.take({ id: 7, at: 0 }); // the page is not shown
+    await Promise.resolve();
+  }
+  vi.useRealTimers();
+  engine.follow();
+  await vi.waitFor(() => expect(state.now.ppsNote).toContain("609 seconds sent"));
   unit.opts = 0x40; // the board is gone: nothing to align with
   expect(await engine.start()).toBeNull();
   expect(calls).toContain("pktgenPpsSet false 0");

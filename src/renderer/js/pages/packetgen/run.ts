@@ -129,6 +129,7 @@ export function createEngine(
         speedCur: speedMode ? unlessSame(speedCur, speedMode) : speedCur,
         linkUp: links ? unlessSame(linkUp, [links.a, links.b]) : linkUp,
       });
+      pps.count();
     },
 
     /** Once a second while the page is shown. */
