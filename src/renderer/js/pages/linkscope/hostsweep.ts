@@ -7,7 +7,7 @@ import { messageOf } from "../../../../core/shared/failure.ts";
 import { arm } from "./arming.ts";
 import { pointOf } from "./ladder.ts";
 import type { Eye, EyePoint } from "./records.ts";
-import { completeScan, stopScan } from "./session.ts";
+import { completeScan, isRefused, stopScan } from "./session.ts";
 import type { Scan, Scope, ScopePort } from "./state.ts";
 import { createUnitCalls, type UnitCalls } from "./unitcalls.ts";
 
@@ -89,7 +89,7 @@ async function scanByHand(scope: Scope, port: ScopePort, scan: Scan): Promise<vo
   let measured = 0;
 
   function onPoint(partial: Eye): boolean {
-    if (port.scan !== scan) return false;
+    if (port.scan !== scan || isRefused(scope, port)) return false;
     measured++;
     scan.shown = measured / total;
     scan.left = ((Date.now() - since) / 1000 / measured) * (total - measured);

@@ -356,6 +356,21 @@ it("a deep scan whose port changes its speed gives no figures", async () => {
   expect(fit).not.toHaveBeenCalled();
 });
 
+it("a link lost within a sweep ends the scan, and the card tells when it is back", async () => {
+  const scope = open(490);
+  const [a] = scope.ports;
+  await seconds(2);
+  scan(scope, a, "quick");
+  await seconds(1.1);
+  for (const a of [false, false, true]) {
+    await seconds(0.1);
+    takeReading(scope, up({ links: { raw: 0, a, b: true } }));
+  }
+  await seconds(5);
+  expect(a).toMatchObject({ scan: null, finished: null, said: { values: { e: "Link down" } } });
+  expectUntouched();
+});
+
 it("a deep scan keeps its line to the end, and a continuous one lets others through", async () => {
   const scope = open(490);
   const [a, b] = scope.ports;

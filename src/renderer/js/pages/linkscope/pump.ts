@@ -159,7 +159,8 @@ async function sweepOnce(
   let heard = false;
 
   for (;;) {
-    const stopped = port.scan !== scan;
+    // what a receiver counts without a link is no eye, though the link be back by the sweep's end
+    const stopped = port.scan !== scan || isRefused(scope, port);
     if (stopped && fpgaOf(scope) >= FPGA.ABORT) {
       await regardless(calls.abortSweep());
       return null;

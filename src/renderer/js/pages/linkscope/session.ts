@@ -19,7 +19,9 @@ const TEN_GIG_ONLY = "the eye scan runs at 10G only - this port is linked at 1 G
 /** Ends the port's scan, if there is one, when its eye cannot be seen just now. */
 export function isRefused(scope: Scope, port: ScopePort): boolean {
   if (linkLost(port)) {
-    stopScan(scope, port); // its card says why for as long as it is so
+    // its card says why for as long as it is so, but who comes later looks for the scan
+    const cut = port.scan && { text: "scan failed: {e}", values: { e: "Link down" } };
+    stopScan(scope, port, cut);
   } else if (port.oneGig && fpgaOf(scope) < FPGA.ONE_GIG) {
     stopScan(scope, port, { text: TEN_GIG_ONLY });
   } else {
