@@ -97,7 +97,8 @@ function surveyText({ posMode, sigmaM, seconds, thresholdSeconds }: GpsSurvey): 
   const mode = t(wordOf(POS_MODE, posMode));
   if (!SURVEYS.includes(posMode)) return mode;
   const minutes = [seconds, thresholdSeconds].map((each) => Math.round((each ?? 0) / 60));
-  return `${mode} - σ ${sigmaM === null ? NONE : plainNumber(sigmaM)} m, ${minutes.join(" / ")} min`;
+  const sigma = sigmaM === null ? NONE : plainNumber(sigmaM);
+  return listed(`${mode} - σ ${sigma} m`, `${minutes.join(" / ")} min`);
 }
 
 function boardText({ gpsPps, timestampSync, deviation }: TimingStatus): string {
