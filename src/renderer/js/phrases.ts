@@ -11,10 +11,10 @@ export const withAside = (text: string, aside: string): string =>
 type Part = string | false | null | undefined;
 
 /** What is missing is left out. */
-function joined(template: string, parts: readonly Part[]): string {
-  const [first = "", ...rest] = parts.filter((part) => typeof part === "string" && part !== "");
-  return rest.reduce<string>((text, next) => t(template, { text, next }), String(first));
-}
+const joined = (template: string, parts: readonly Part[]): string =>
+  parts
+    .filter((part): part is string => !!part)
+    .reduce((text, next) => (text ? t(template, { text, next }) : next), "");
 
 export const listed = (...parts: readonly Part[]): string => joined("{text}, {next}", parts);
 

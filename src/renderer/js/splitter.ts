@@ -40,7 +40,8 @@ function storedShare(key: string | undefined): number | null {
   return share > 0 && share < 1 ? share : null;
 }
 
-const px = (length: string) => Number.parseFloat(length) || 0;
+/** A length of a computed style, 0 for one that is no length. */
+export const px = (length: string): number => Number.parseFloat(length) || 0;
 
 const shown = (element: Element): element is HTMLElement =>
   element instanceof HTMLElement && element.offsetParent !== null;

@@ -19,9 +19,7 @@ const bar = perLanguage(() => {
   strip.addEventListener("wheel", ({ deltaY }) => strip.scrollBy({ left: deltaY }), {
     passive: true,
   });
-  new ResizeObserver(() => {
-    for (const active of strip.querySelectorAll(".active")) keepInSight(active);
-  }).observe(strip);
+  new ResizeObserver(() => keepInSight(strip.querySelector(".active"))).observe(strip);
   const tabs = el("nav", { class: "tabs" }, home, strip, batch);
   const wordmark = el(
     "div",
@@ -83,7 +81,8 @@ function drawMode(plate: HTMLElement, { fpgaKind, running, elsewhere }: DeviceRe
   }
 }
 
-const keepInSight = (tab: Element) => tab.scrollIntoView({ block: "nearest", inline: "nearest" });
+const keepInSight = (tab: Element | null) =>
+  tab?.scrollIntoView({ block: "nearest", inline: "nearest" });
 
 function mark(button: HTMLElement, active: boolean): void {
   if (button.classList.contains("active") === active) return;

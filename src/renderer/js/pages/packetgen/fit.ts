@@ -1,11 +1,10 @@
 /** How high the list's card has to be to show every row. */
 
+import { px } from "../../splitter.ts";
 import type { ListCard } from "./parts.ts";
 
 /** A table that scrolls keeps as much. */
 const LEAST = 96;
-
-const px = (length: string) => Number.parseFloat(length) || 0;
 
 type List = Pick<ListCard, "root" | "tableHolder">;
 
