@@ -1,12 +1,10 @@
-import { ENHANCED_PACKET, PACKET_HEAD } from "../shared/pcapng.ts";
+import { ENHANCED_PACKET, PACKET_HEAD, SHORTEST_PACKET } from "../shared/pcapng.ts";
 
 const PACKET_BLOCK = Buffer.from([ENHANCED_PACKET, 0, 0, 0]);
 const TOTAL = 4;
 const INTERFACE = 8;
 const CAPTURED = 20;
 const ORIGINAL = 24;
-/** A packet block without a frame. */
-export const SMALLEST = PACKET_HEAD + 4;
 /** No unit writes a longer one: such a length is garbage. */
 export const LARGEST = 1 << 18;
 const INTERFACES = 8;
@@ -26,11 +24,11 @@ function isPacketBlock(bytes: Buffer, at: number): boolean {
   const captured = bytes.readUInt32LE(at + CAPTURED);
   const last = at + total - 4;
   return (
-    total >= SMALLEST &&
+    total >= SHORTEST_PACKET &&
     total <= LARGEST &&
     total % 4 === 0 &&
     bytes.readUInt32LE(at + INTERFACE) < INTERFACES &&
-    captured <= total - SMALLEST &&
+    captured <= total - SHORTEST_PACKET &&
     captured <= bytes.readUInt32LE(at + ORIGINAL) &&
     // A block that is cut off at the end is told by its head alone.
     (last + 4 > bytes.length || bytes.readUInt32LE(last) === total)

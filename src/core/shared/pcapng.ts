@@ -17,6 +17,8 @@ export const BYTE_ORDER_MAGIC = 0x1a2b3c4d;
 export const SHORTEST_BLOCK = 12;
 /** An enhanced packet's bytes lie between these and the block's length at its end. */
 export const PACKET_HEAD = 28;
+/** An enhanced packet without a byte. */
+export const SHORTEST_PACKET = PACKET_HEAD + 4;
 
 /** The ticks of a second, for an interface that does not say its own. */
 export const DEFAULT_TICKS = 1_000_000n;

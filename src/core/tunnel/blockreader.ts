@@ -1,7 +1,7 @@
 /** The frames of a memory capture's stream, whose blocks are cut anywhere between two reads. */
 
-import { firstBlock, LARGEST, SMALLEST } from "../memcapture/firstblock.ts";
-import { ENHANCED_PACKET, PACKET_HEAD, SHORTEST_BLOCK } from "../shared/pcapng.ts";
+import { firstBlock, LARGEST } from "../memcapture/firstblock.ts";
+import { ENHANCED_PACKET, PACKET_HEAD, SHORTEST_BLOCK, SHORTEST_PACKET } from "../shared/pcapng.ts";
 
 /** The frame's bytes are good during the call only; the time's words are those of the block. */
 export type FrameConsumer = (
@@ -33,7 +33,7 @@ export function blockReader(): (chunk: Buffer, consume: FrameConsumer) => void {
         break;
       }
       if (at + total > bytes.length) break;
-      if (bytes.readUInt32LE(at) === ENHANCED_PACKET && total >= SMALLEST) {
+      if (bytes.readUInt32LE(at) === ENHANCED_PACKET && total >= SHORTEST_PACKET) {
         handOver(bytes.subarray(at, at + total), consume);
       }
       at += total;
@@ -44,7 +44,7 @@ export function blockReader(): (chunk: Buffer, consume: FrameConsumer) => void {
 
 function handOver(block: Buffer, consume: FrameConsumer): void {
   const captured = block.readUInt32LE(20);
-  if (captured > block.length - SMALLEST) return;
+  if (captured > block.length - SHORTEST_PACKET) return;
   consume(
     block.subarray(PACKET_HEAD, PACKET_HEAD + captured),
     block.readUInt32LE(8),

@@ -11,6 +11,7 @@ import {
   PACKET_HEAD,
   SECTION_HEADER,
   SHORTEST_BLOCK,
+  SHORTEST_PACKET,
   SIMPLE_PACKET,
   ticksPerSecond,
 } from "../../core/shared/pcapng.ts";
@@ -147,14 +148,14 @@ function readPcapng(file: CaptureReader): void {
     if (type === INTERFACE_DESCRIPTION && length >= 20) {
       file.ifaces += 1;
       resolutions.push(ticksPerSecond(view, at + 16, at + length - 4, little));
-    } else if (type === ENHANCED_PACKET && length >= 32) {
+    } else if (type === ENHANCED_PACKET && length >= SHORTEST_PACKET) {
       const iface = word(at + 8);
       const ticks = (BigInt(word(at + 12)) << 32n) | BigInt(word(at + 16));
       file.take({
         at: at + PACKET_HEAD,
         captured: word(at + 20),
         original: word(at + 24),
-        room: length - 32,
+        room: length - SHORTEST_PACKET,
         tsNs: nanoseconds(ticks, resolutions[iface] ?? DEFAULT_TICKS),
         iface,
       });

@@ -2,6 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { hasHandle } from "../../core/memcapture.ts";
+import { PACKET_HEAD } from "../../core/shared/pcapng.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import type { SelfTest } from "./engine.ts";
 import {
@@ -96,8 +97,6 @@ export async function tPhyCapture(test: SelfTest, r: TestRun): Promise<void> {
   r.headline(r.failed ? "the capture path faltered" : clean);
 }
 
-/** What stands in the stream in front of each frame. */
-const BLOCK_HEADER = 28;
 /** Bytes on average; the PHYs send frames of 10000. */
 const LEAST_JUMBO = 8000;
 
@@ -119,7 +118,7 @@ async function captureOnce(test: SelfTest, r: TestRun, arm: number): Promise<num
   }
   const { packets, bytes } = check;
   const mbps = (bytes * 8) / seconds / 1e6;
-  const length = packets > 0 ? bytes / packets - BLOCK_HEADER : 0;
+  const length = packets > 0 ? bytes / packets - PACKET_HEAD : 0;
   const lengthText = length.toFixed(0);
   r.note(
     `capture ${arm}`,

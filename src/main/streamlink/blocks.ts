@@ -4,6 +4,7 @@
  * blocks. Every block is read in place, and a malformed one is told, never thrown.
  */
 
+import { PACKET_HEAD } from "../../core/shared/pcapng.ts";
 import {
   bit,
   type Decoded,
@@ -237,11 +238,10 @@ type FigureBody =
 export type Figure = { port: PipeIndex } & FigureBody;
 
 export const DETECTOR_INTERFACES = [6, 7];
-export const DETECTOR_BLOCK_MIN = 32;
 
 /** Each figure stands on its own: those in front of a malformed end are kept. */
 export function figuresOf(block: DataView): { figures: Figure[]; whole: boolean } {
-  const start = 28 + Math.ceil(block.getUint32(20, true) / 4) * 4;
+  const start = PACKET_HEAD + Math.ceil(block.getUint32(20, true) / 4) * 4;
   if (!closed(block) || start > block.byteLength - 4) return { figures: [], whole: false };
   const { options, whole } = optionsOf(block, start);
   const ts = timeOf(block);

@@ -3,8 +3,13 @@
  * streams that the driver hands over in pieces, and keeps the latest figures of each pipe.
  */
 
-import { ENHANCED_PACKET, INTERFACE_STATISTICS, SHORTEST_BLOCK } from "../../core/shared/pcapng.ts";
-import { DETECTOR_BLOCK_MIN, DETECTOR_INTERFACES, figuresOf, statisticsOf } from "./blocks.ts";
+import {
+  ENHANCED_PACKET,
+  INTERFACE_STATISTICS,
+  SHORTEST_BLOCK,
+  SHORTEST_PACKET,
+} from "../../core/shared/pcapng.ts";
+import { DETECTOR_INTERFACES, figuresOf, statisticsOf } from "./blocks.ts";
 import { emptyPort, keepFigure, keepStatistics, pictureOf, type StreamPicture } from "./pipes.ts";
 
 /** The driver's record around a piece of one of the two streams. */
@@ -172,7 +177,7 @@ export class StreamLink {
 
 /** Where the first whole block of the detector's stream begins, by its shape alone. */
 function findBlock(bytes: Buffer): number | null {
-  for (let at = 0; at + DETECTOR_BLOCK_MIN <= bytes.length; at += 4) {
+  for (let at = 0; at + SHORTEST_PACKET <= bytes.length; at += 4) {
     if (bytes.readUInt32LE(at) !== ENHANCED_PACKET) continue;
     const total = bytes.readUInt32LE(at + 4);
     if (!plausible(total) || !DETECTOR_INTERFACES.includes(bytes.readUInt32LE(at + 8))) continue;
@@ -183,7 +188,7 @@ function findBlock(bytes: Buffer): number | null {
 }
 
 function plausible(total: number): boolean {
-  return total >= DETECTOR_BLOCK_MIN && total % 4 === 0 && total <= MB_BLOCK_MAX;
+  return total >= SHORTEST_PACKET && total % 4 === 0 && total <= MB_BLOCK_MAX;
 }
 
 /** Bounds what is searched again: a block that has begun lies within its greatest length. */
@@ -194,6 +199,6 @@ function cutBack(bytes: Buffer): Buffer {
 /** Whether a packet block carries a detector's figures and no frame. */
 function carriesFigures(block: DataView): boolean {
   return (
-    block.byteLength >= DETECTOR_BLOCK_MIN && DETECTOR_INTERFACES.includes(block.getUint32(8, true))
+    block.byteLength >= SHORTEST_PACKET && DETECTOR_INTERFACES.includes(block.getUint32(8, true))
   );
 }
