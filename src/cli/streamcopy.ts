@@ -57,6 +57,8 @@ export async function copyStream(
       }
     }
   } catch (failure) {
+    // A reader takes the half of a piece for damage.
+    await file.truncate(bytes).catch(() => {});
     unwritable(path, failure);
   } finally {
     await file.close();

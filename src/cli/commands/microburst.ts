@@ -3,7 +3,7 @@ import type { BurstEvent, SenderRow } from "../../core/shared/microburst.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
 import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS, windowScale } from "../../main/device/detector.ts";
-import { brief, failed, report, undone } from "../answers.ts";
+import { brief, failed, obstacleOf, report, undone } from "../answers.ts";
 import { countOf, die, given, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { microseconds } from "../detectorclock.ts";
@@ -127,7 +127,8 @@ async function sources(unit: UnitDescription, port: 0 | 1, opts: Options): Promi
     }
     if (back !== undefined) return noSenders(unit);
     // Just switched on, a detector has no table before its first second is over.
-    if (!detector || (!table && sequences.length > 0)) return noDetector(unit);
+    if (!detector || (!table && (sequences.length > 0 || obstacleOf(unit))))
+      return noDetector(unit);
     if (performance.now() > deadline) {
       return detector.enabled && sequences.length === 0
         ? noSenders(unit)
