@@ -3,9 +3,6 @@
 import { px } from "../../splitter.ts";
 import type { ListCard } from "./parts.ts";
 
-/** A table that scrolls keeps as much. */
-const LEAST = 96;
-
 type List = Pick<ListCard, "root" | "tableHolder">;
 
 /** What the card takes besides its table. */
@@ -23,7 +20,7 @@ export function heightToFit(list: List): number {
   const bar = offsetHeight - clientHeight;
   // stretched past its rows, the holder tells its own height
   const rows = scrollHeight > clientHeight ? scrollHeight : contentHeight(tableHolder);
-  const least = Math.max(LEAST, px(getComputedStyle(tableHolder).minHeight));
+  const least = px(getComputedStyle(tableHolder).minHeight);
   return heightAround(list) + Math.max(least, rows + bar);
 }
 
