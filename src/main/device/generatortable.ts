@@ -3,7 +3,13 @@
  * record for each frame, and the upper bounds of random gaps.
  */
 
-import { BRAM_BYTES, MAX_FRAME_BYTES, MIN_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
+import {
+  BRAM_BYTES,
+  MAX_FRAME_BYTES,
+  MAX_GAP_WORDS,
+  MAX_RANDOM_GAP_WORDS,
+  MIN_FRAME_BYTES,
+} from "../../core/shared/generatorframe.ts";
 import { WORD } from "../../core/shared/pacing.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
 
@@ -12,9 +18,6 @@ const MIN_RAW_LENGTH = 16;
 const DESCRIPTOR = 8;
 const MODIFIER = 32;
 const GAP_MAXIMUM = 4;
-
-const MAX_GAP = 2 ** 35 - 1;
-const MAX_RANDOM_GAP = 2 ** 32 - 1;
 
 const ADDRESS_LENGTH = 4;
 const PORT_LENGTH = 2;
@@ -95,8 +98,8 @@ function planFrame(row: GeneratorDescriptor): FramePlan {
     data,
     raw,
     length: raw ? data.length : Math.max(data.length, MIN_FRAME_BYTES),
-    gap: words(row.gapWords, MAX_GAP),
-    gapMax: words(row.gapMaxWords, MAX_RANDOM_GAP),
+    gap: words(row.gapWords, MAX_GAP_WORDS),
+    gapMax: words(row.gapMaxWords, MAX_RANDOM_GAP_WORDS),
     portB: Boolean(row.port),
     badFcs: Boolean(row.badFcs) && !raw,
     src,

@@ -1,5 +1,6 @@
 /** The cells of the frame table: texts, and the controls that change their row where it stands. */
 
+import { MAX_RANDOM_GAP_WORDS } from "../../../../../core/shared/generatorframe.ts";
 import { t } from "../../../i18n.ts";
 import { el, select, setText, setTip, switchInput, toggle } from "../../../ui.ts";
 import { readFrom } from "../gaps.ts";
@@ -134,7 +135,7 @@ const mostText = ({ gapMaxWords }: GeneratorRow) => (gapMaxWords > 0 ? fmtUs(gap
 
 function mostGap(change: Change): Control {
   const made = gapBox(
-    (gapMaxWords) => change(() => ({ gapMaxWords })),
+    (words) => change(() => ({ gapMaxWords: Math.min(words, MAX_RANDOM_GAP_WORDS) })),
     (row) => [mostText(row), `${t(MAX_TIP)}\n${t(GAP_TIP)}`],
   );
   made.input.setAttribute("placeholder", t("fixed"));
