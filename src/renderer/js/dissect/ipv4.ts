@@ -30,7 +30,7 @@ const STRICT_ROUTE = 137;
  * Where a source route among the options of [from, to) keeps the final destination, over which the
  * transport checksum was made; undefined without one, and when the packet has arrived.
  */
-function routedTo(f: Uint8Array, from: number, to: number): number | undefined {
+export function routedTo(f: Uint8Array, from: number, to: number): number | undefined {
   let at = from;
   while (at + 3 <= to && f[at] !== 0) {
     const size = f[at] === 1 ? 1 : Math.max(2, f[at + 1] as number);

@@ -42,6 +42,14 @@ const tcp6 = withSum(ipv6(6, segment.subarray(34)), 16);
 const ping6 = withSum(ipv6(58, fromHex("8000 0000 0001 0002")), 2);
 /** The second fragment of a datagram: what stands where ports would be is payload. */
 const later = withBytes(datagram, 20, "0001");
+/** On its way to 10.3.0.9 by a loose source route; its next stop stands in the header. */
+const routed = fixChecksums(
+  withBytes(
+    join(segment.subarray(0, 34), fromHex("01 830b04 0a020001 0a030009"), segment.subarray(34)),
+    14,
+    "48000037",
+  ),
+);
 
 describe("editFrame", () => {
   it.each<[string, Uint8Array, string, string, number, string]>([
@@ -53,6 +61,8 @@ describe("editFrame", () => {
     ["a destination port", tcp6, "dport", "443", 56, "01bb"],
     ["an Identification", segment, "ipid", "65_535", 18, "ffff"],
     ["a sequence number", segment, "seq", "4294967295", 38, "ffffffff"],
+    ["the source of a routed packet", routed, "src", "1.2.3.4", 26, "01020304"],
+    ["the next stop of a routed packet", routed, "dst", "1.2.3.4", 30, "01020304"],
     ["a port behind two tags", tags(2, datagram), "dport", "53", 44, "0035"],
   ])("%s is written with the checksums over it", (_, frame, column, text, at, bytes) => {
     const before = hexText(frame);
@@ -170,6 +180,7 @@ describe("layout", () => {
     ["an extension header", ipv6(0, new Uint8Array(8)), { ...none, srcOffset: 0, dstOffset: 0 }],
     ["a header length below the shortest", withBytes(ipv4(1, [0, 0]), 14, "44"), { srcOffset: 26 }],
     ["a later fragment", later, { ...none, srcOffset: 26, ck1Offset: 24 }],
+    ["a routed packet", routed, { srcOffset: 26, dstOffset: 0, ck1Offset: 24, ck2Offset: 62 }],
     ["no IP", ether(0x0806, new Uint8Array(28)), { ...none, srcOffset: 0, ipv6: false }],
   ])("of %s", (_, frame, offsets) => {
     expect(layout(frame)).toMatchObject(offsets);

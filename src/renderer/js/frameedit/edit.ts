@@ -79,7 +79,7 @@ function transportSum(
   size: number,
 ): number {
   if (fields.whole) {
-    return l4Checksum(after, fields);
+    return l4Checksum(after, { ...fields, dst: fields.routed ?? fields.dst });
   }
   let sum = ~be16(before, fields.ck) & 0xffff;
   for (let o = at; o < at + size; o += 2) {
@@ -115,12 +115,13 @@ export function editFrame(frame: Uint8Array, column: string, text: string): Edit
   }
   const out = frame.slice();
   out.set(bytes, at);
-  const { v6, ip, l4, ck, proto, ipId } = fields;
+  const { v6, ip, l4, ck, proto, ipId, dst, routed } = fields;
   if (!v6 && at < l4) {
     put16(out, ip + 10, ipv4HeaderChecksum(out, fields));
   }
   const unchecked = !v6 && proto === UDP && be16(frame, ck) === 0;
-  if (ck > 0 && at !== ipId && !unchecked) {
+  const covered = at !== ipId && !(routed && at === dst);
+  if (ck > 0 && covered && !unchecked) {
     put16(out, ck, transportSum(frame, out, fields, at, bytes.length));
   }
   return { data: out };

@@ -1,4 +1,5 @@
 import { be16, be32 } from "../../../core/shared/frame/bytes.ts";
+import { routedTo } from "../dissect/ipv4.ts";
 import { isTag } from "../dissect/names.ts";
 
 const ADDRESSES = 12;
@@ -37,6 +38,8 @@ interface IpHeader {
   readonly l4: number;
   readonly proto: number;
   readonly laterFragment: boolean;
+  /** Where a source route keeps the destination that the transport checksum covers in place of `dst`. */
+  readonly routed: number | undefined;
 }
 
 /** The frame's IP header, if all that an IP header always has is there. */
@@ -46,7 +49,8 @@ function ipHeader(frame: Uint8Array, skip: number): IpHeader | null {
   if (etype === 0x0800 && version === 4 && frame.length >= ip + IPV4_LEN) {
     const l4 = ip + ((frame[ip] as number) & 15) * 4;
     const laterFragment = (be16(frame, ip + 6) & 0x1fff) !== 0;
-    return { v6: false, ip, l4, proto: frame[ip + 9] as number, laterFragment };
+    const routed = routedTo(frame, ip + IPV4_LEN, Math.min(l4, frame.length));
+    return { v6: false, ip, l4, proto: frame[ip + 9] as number, laterFragment, routed };
   }
   if (etype === 0x86dd && version === 6 && frame.length >= ip + IPV6_LEN) {
     return {
@@ -55,6 +59,7 @@ function ipHeader(frame: Uint8Array, skip: number): IpHeader | null {
       l4: ip + IPV6_LEN,
       proto: frame[ip + 6] as number,
       laterFragment: false,
+      routed: undefined,
     };
   }
   return null;
@@ -97,6 +102,7 @@ export interface IpFieldMap extends TransportFields {
   readonly addrLen: 4 | 16;
   readonly src: number;
   readonly dst: number;
+  readonly routed: number | undefined;
   readonly ipId: number;
   readonly proto: number;
   readonly l4: number;
@@ -125,7 +131,7 @@ export function frameFields(frame: Uint8Array, skip = 0): IpFieldMap | null {
   if (!header) {
     return null;
   }
-  const { v6, ip, l4, proto, laterFragment } = header;
+  const { v6, ip, l4, proto, laterFragment, routed } = header;
   const ihl = l4 - ip;
   if (ihl < IPV4_LEN || l4 > frame.length) {
     return null;
@@ -139,6 +145,7 @@ export function frameFields(frame: Uint8Array, skip = 0): IpFieldMap | null {
     addrLen: v6 ? 16 : 4,
     src: ip + (v6 ? 8 : 12),
     dst: ip + (v6 ? 24 : 16),
+    routed,
     ipId: v6 ? 0 : ip + 4,
     proto,
     l4,
@@ -165,7 +172,10 @@ export function tcpSeqText(frame: Uint8Array, skip = 0): string {
 
 /** Where the unit's modifiers find what they change while it sends; 0 for what a frame lacks. */
 export interface ModifierLayout {
-  /** The address, or the last four bytes of an IPv6 one. */
+  /**
+   * The address, or the last four bytes of an IPv6 one. A source-routed destination has none: the
+   * unit would count it into a transport checksum that does not cover it.
+   */
   readonly srcOffset: number;
   readonly dstOffset: number;
   /** The IPv4 header's checksum, and the transport's. */
@@ -191,11 +201,12 @@ export function layout(frame: Uint8Array, skip = 0): ModifierLayout {
   if (!header) {
     return NO_LAYOUT;
   }
-  const { v6, ip, proto } = header;
+  const { v6, ip, proto, routed } = header;
   const { sport, dport, ck } = transportFields(frame, header);
   const ports = { ck2Offset: ck, sportOffset: sport, dportOffset: dport };
   if (!v6) {
-    return { ...NO_LAYOUT, srcOffset: ip + 12, dstOffset: ip + 16, ck1Offset: ip + 10, ...ports };
+    const dstOffset = routed && ck ? 0 : ip + 16;
+    return { ...NO_LAYOUT, srcOffset: ip + 12, dstOffset, ck1Offset: ip + 10, ...ports };
   }
   // Behind an extension header stands a checksum that the unit would not find.
   const known = proto === TCP || proto === UDP || proto === ICMP6;

@@ -37,7 +37,7 @@ export function pickFrames(
     cells: (row, place) => [
       (place + 1).toLocaleString(),
       row.data.length.toLocaleString(),
-      addressText(row, "srcOffset"),
+      addressText(row, "src"),
       chainText(row.data, row.preamble),
       row.port === 1 ? "B" : "A",
     ],

@@ -1,6 +1,7 @@
 /** The cells of the frame table: texts, and the controls that change their row where it stands. */
 
 import { MAX_RANDOM_GAP_WORDS } from "../../../../../core/shared/generatorframe.ts";
+import { layout } from "../../../frameedit.ts";
 import { t } from "../../../i18n.ts";
 import { el, select, setText, setTip, switchInput, toggle } from "../../../ui.ts";
 import { readFrom } from "../gaps.ts";
@@ -188,7 +189,7 @@ function textCell({ text, modified }: Column, root: HTMLTableCellElement, place:
   root.append(words);
   return (row) => {
     const shown = text?.(row, place) ?? "";
-    const step = modified && shown ? row[modified.mode] : 0;
+    const step = modified && shown && layout(row.data)[modified.offset] ? row[modified.mode] : 0;
     write(words, shown);
     setText(lap, t(LAPS[step] ?? ""));
     if (step === 0) lap.remove();

@@ -48,17 +48,13 @@ export interface Column {
   readonly share?: number;
 }
 
-export function addressText(
-  { data, preamble }: GeneratorRow,
-  end: "srcOffset" | "dstOffset",
-): string {
-  const found = layout(data);
-  const at = preamble > 0 ? 0 : found[end];
-  if (at === 0) return "";
+export function addressText({ data, preamble }: GeneratorRow, end: "src" | "dst"): string {
+  const { srcOffset, ipv6 } = layout(data);
+  if (preamble > 0 || srcOffset === 0) return "";
+  const size = ipv6 ? 16 : 4;
   // of an IPv6 address the unit changes the last four bytes
-  return found.ipv6
-    ? fieldText(data, { t: "ip6" }, at - 12, 16)
-    : fieldText(data, { t: "ip4" }, at, 4);
+  const src = srcOffset + 4 - size;
+  return fieldText(data, { t: ipv6 ? "ip6" : "ip4" }, end === "src" ? src : src + size, size);
 }
 
 function portText({ data, preamble }: GeneratorRow, end: "sportOffset" | "dportOffset"): string {
@@ -68,7 +64,7 @@ function portText({ data, preamble }: GeneratorRow, end: "sportOffset" | "dportO
 
 const address = (end: "src" | "dst") =>
   ({
-    text: (row: GeneratorRow) => addressText(row, `${end}Offset`),
+    text: (row: GeneratorRow) => addressText(row, end),
     modified: { mode: `${end}Mode`, offset: `${end}Offset` },
     letters: 16,
     share: 30,
