@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from "vitest";
+import { simSet } from "../../../sim/control.ts";
 import * as device from "./index.ts";
 
 let units: Map<string, device.Device>;
@@ -66,6 +67,14 @@ test("the readings of a 10 Gb/s unit and of a copper one", () => {
   expect(device.counters(copper)?.counters).toHaveLength(16);
   expect(device.sfpModule(copper, 0)).toBeNull();
   expect(device.speedMode(copper)).toBeNull();
+});
+
+test("a module that leaves its calibration to the reader tells no raw values", () => {
+  const tap = unit("10");
+  simSet("tap", "a0.b.5c", "58");
+  expect(device.sfpDom(tap, 1)).toBeNull();
+  simSet("tap", "a2.b.58", "00800000");
+  expect(device.sfpDom(tap, 1)?.vccV).toBeCloseTo(1.65, 1);
 });
 
 test("the window's calls are looked up in a table of their own", () => {

@@ -49,6 +49,29 @@ test("live values come in the units the pages show", () => {
   expect(decodeDiagnostics(fields.subarray(1))).toBeNull();
 });
 
+test("raw live values are corrected as the module says", () => {
+  const calibration = Buffer.alloc(36);
+  // the received power: a square, a slope and an offset
+  calibration.writeFloatBE(0.001, 8);
+  calibration.writeFloatBE(0.5, 12);
+  calibration.writeFloatBE(-50, 16);
+  const lines = [
+    [20, 0x0080, 100], // bias
+    [24, 0x0200, -1000], // sent power
+    [28, 0x0180, -512], // temperature
+    [32, 0x0100, 1000], // supply
+  ] as const;
+  for (const [at, slope, offset] of lines) {
+    calibration.writeUInt16BE(slope, at);
+    calibration.writeInt16BE(offset, at + 2);
+  }
+  const live = (hex: string) => decodeDiagnostics(Buffer.from(hex, "hex"), calibration);
+  expect(live("f60080e80bb8157c03e8")).toEqual({
+    ...{ tempC: -17, vccV: 3.4, biasmA: 3.2, txuW: 1000, txdBm: 0, rxuW: 145, rxdBm: -8.39 },
+  });
+  expect(live("140080e80bb800000000")).toMatchObject({ txuW: 0, txdBm: null, rxdBm: null });
+});
+
 test.each([0x00, 0xff, 0xee])("a cage that reads %i throughout is empty", (byte) => {
   expect(decodeModule(Buffer.alloc(128, byte))?.present).toBe(false);
   expect(decodeDiagnostics(Buffer.alloc(10, byte))).toBeNull();

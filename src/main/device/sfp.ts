@@ -11,6 +11,12 @@ const IDENTITY_NEEDED = 96;
 const DOM_OFFSET = 96;
 const DOM_LENGTH = 10;
 
+const MONITORING = 92;
+/** The module gives raw values, and beside them what they are to be corrected by. */
+const CALIBRATED_BY_READER = 0x10;
+const CALIBRATION_OFFSET = 56;
+const CALIBRATION_LENGTH = 36;
+
 export function sfpRead(
   device: Device,
   port: number,
@@ -38,7 +44,18 @@ export function sfpModule(device: Device, port: number): SfpModule | null {
 
 export function sfpDom(device: Device, port: number): SfpDom | null {
   const fields = sfpRead(device, port, PAGE_DIAGNOSTICS, DOM_OFFSET, DOM_LENGTH);
-  return fields && decodeDiagnostics(fields);
+  const monitoring = fields && sfpRead(device, port, PAGE_IDENTITY, MONITORING, 1);
+  if (!monitoring) return null;
+  if (((monitoring[0] ?? 0) & CALIBRATED_BY_READER) === 0) return decodeDiagnostics(fields);
+  const calibration = sfpRead(
+    device,
+    port,
+    PAGE_DIAGNOSTICS,
+    CALIBRATION_OFFSET,
+    CALIBRATION_LENGTH,
+  );
+  // Raw values would look like measured ones.
+  return calibration && !isEmptyCage(calibration) ? decodeDiagnostics(fields, calibration) : null;
 }
 
 /** Decodes page A0h as SFF-8472 lays it out. */
@@ -69,21 +86,58 @@ export function checksum(page: Uint8Array, from: number, to: number): number {
   return page.subarray(from, to).reduce((sum, byte) => sum + byte, 0) & 0xff;
 }
 
-/** Decodes the ten bytes of live values in page A2h; null for an empty cage. */
-export function decodeDiagnostics(fields: Uint8Array): SfpDom | null {
+interface LiveValues {
+  readonly temperature: number;
+  readonly supply: number;
+  readonly bias: number;
+  readonly sent: number;
+  readonly received: number;
+}
+
+/**
+ * Decodes the ten bytes of live values in page A2h; null for an empty cage. They are raw where the
+ * module leaves their calibration to its reader.
+ */
+export function decodeDiagnostics(fields: Uint8Array, calibration?: Uint8Array): SfpDom | null {
   // An empty cage would otherwise decode to a plausible power.
   if (fields.length < DOM_LENGTH || isEmptyCage(fields)) return null;
   const bytes = Buffer.from(fields);
-  const txuW = bytes.readUInt16BE(6) * 0.1;
-  const rxuW = bytes.readUInt16BE(8) * 0.1;
+  const read: LiveValues = {
+    temperature: bytes.readInt16BE(0),
+    supply: bytes.readUInt16BE(2),
+    bias: bytes.readUInt16BE(4),
+    sent: bytes.readUInt16BE(6),
+    received: bytes.readUInt16BE(8),
+  };
+  const live = calibration ? calibrated(read, Buffer.from(calibration)) : read;
+  const txuW = live.sent * 0.1;
+  const rxuW = live.received * 0.1;
   return {
-    tempC: round(bytes.readInt16BE(0) / 256, 1),
-    vccV: round(bytes.readUInt16BE(2) * 0.0001, 3),
-    biasmA: round(bytes.readUInt16BE(4) * 0.002, 2),
+    tempC: round(live.temperature / 256, 1),
+    vccV: round(live.supply * 0.0001, 3),
+    biasmA: round(live.bias * 0.002, 2),
     txuW: round(txuW, 1),
     txdBm: decibels(txuW),
     rxuW: round(rxuW, 1),
     rxdBm: decibels(rxuW),
+  };
+}
+
+/** By a slope and an offset for each value, and by a polynomial of degree 4 for the received power. */
+function calibrated(raw: LiveValues, calibration: Buffer): LiveValues {
+  const line = (value: number, at: number) =>
+    (value * calibration.readUInt16BE(at)) / 256 + calibration.readInt16BE(at + 2);
+  const received = [0, 4, 8, 12, 16].reduce(
+    (sum, at) => sum * raw.received + calibration.readFloatBE(at),
+    0,
+  );
+  return {
+    temperature: line(raw.temperature, 28),
+    supply: line(raw.supply, 32),
+    // Without light or current, an offset can lead below nothing.
+    bias: Math.max(0, line(raw.bias, 20)),
+    sent: Math.max(0, line(raw.sent, 24)),
+    received: Math.max(0, received),
   };
 }
 
