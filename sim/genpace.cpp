@@ -205,7 +205,13 @@ void Pace::addLeg() {
 uint64_t Pace::firstAfter(const Leg& leg, uint64_t time, uint64_t last) {
   uint64_t low = leg.firstFrame;
   if (time <= leg.from) return low;
-  uint64_t high = std::min(last, low + (time - leg.from) / word + 1);
+  // In growing steps: the frames of the tightest gaps in that time would, with long gaps, last longer
+  // than 64 bits can tell.
+  uint64_t high = low;
+  for (uint64_t step = 1; high < last && inLeg(leg, high) < time; step *= 2) {
+    low = high + 1;
+    high += std::min(step, last - high);
+  }
   while (low < high) {
     const uint64_t middle = low + (high - low) / 2;
     if (inLeg(leg, middle) < time) {
