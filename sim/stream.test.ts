@@ -93,18 +93,24 @@ test("every frame comes once and in its place, however slowly the host reads", a
 test("what the way to the host cannot carry is dropped and counted", async () => {
   simSet("tap", "traffic.a", "steady");
   simSet("tap", "traffic.b", "none");
-  const begin = performance.now();
+  const called = performance.now();
   capture.memStart(tap);
+  const begun = performance.now();
   await sleep(1000);
+  const least = performance.now() - begun;
   stop();
-  const seconds = (performance.now() - begin) / 1000;
+  const most = performance.now() - called;
+  // On a busy machine the calls themselves take long.
+  const expectDuration = (ms: number) => {
+    expect(ms).toBeGreaterThan(0.99 * least);
+    expect(ms).toBeLessThan(1.01 * most);
+  };
   // 2450 Mb/s behind a ring of 1 MiB; a frame takes 640 bytes of the stream.
-  const carried = 306.25e6 * seconds + 2 ** 20;
-  expect(Math.abs((await drained()).length / carried - 1)).toBeLessThan(0.01);
-  const dropped = 1e6 * seconds - carried / 640;
+  const carried = (await drained()).length;
+  expectDuration((carried - 2 ** 20) / 306.25e3);
   await until(() => (capture.statistics(tap)?.counters[0] ?? 0) > 0);
-  const counted = capture.statistics(tap)?.counters[0] ?? 0;
-  expect(Math.abs(counted / dropped - 1)).toBeLessThan(0.02);
+  const dropped = capture.statistics(tap)?.counters[0] ?? 0;
+  expectDuration((dropped + carried / 640) / 1e3);
   capture.memStop(tap);
 }, 30_000);
 
