@@ -2,7 +2,8 @@
 
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdirSync } from "node:fs";
+import { mkdirSync } from "node:fs";
+import { access } from "node:fs/promises";
 import { join } from "node:path";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -31,7 +32,11 @@ export async function openFile(
   filter?: string,
   wireshark = wiresharkFound(),
 ): Promise<Done> {
-  if (!path || !existsSync(path)) return { error: "The capture file is not there" };
+  const isThere = await access(path).then(
+    () => true,
+    () => false,
+  );
+  if (!isThere) return { error: "The capture file is not there" };
   return launch(["-r", path, ...(filter ? ["-Y", filter] : [])], wireshark);
 }
 
