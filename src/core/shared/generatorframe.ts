@@ -29,6 +29,8 @@ export const ROUTE_PER_FRAME = 4;
 
 /** The descriptor has 14 bits for a length. */
 export const MAX_FRAME_BYTES = 0x3fff;
+/** Of a capture file, the first so many frames are read. */
+export const MAX_READ_FRAMES = 20_000;
 /** The table's last place ends it. */
 export const MAX_FRAMES = 255;
 /** The generator's frame memory. */

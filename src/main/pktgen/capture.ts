@@ -1,6 +1,6 @@
 /** Turns a capture file, classic pcap or pcapng, into frames that the generator can replay. */
 
-import { MAX_FRAME_BYTES } from "../../core/shared/generatorframe.ts";
+import { MAX_FRAME_BYTES, MAX_READ_FRAMES } from "../../core/shared/generatorframe.ts";
 import {
   BYTE_ORDER_MAGIC,
   DEFAULT_TICKS,
@@ -35,7 +35,6 @@ export interface CaptureReadResult {
   ifaces?: number;
 }
 
-const MAX_READ_FRAMES = 20_000;
 /** No capture program writes longer packets: beyond this, a length is damage. */
 const MAX_PACKET_BYTES = 0x40000;
 

@@ -1,5 +1,6 @@
 /** LOAD FRAMES: what a file or a set offers on the left, the list that the unit is to send on the right. */
 
+import { MAX_READ_FRAMES } from "../../../../core/shared/generatorframe.ts";
 import { chainText } from "../../dissect.ts";
 import { t } from "../../i18n.ts";
 import { cardTitle, dialogButtons, el, longTable, openDialog } from "../../ui.ts";
@@ -11,6 +12,7 @@ import { addressText } from "./table/columns.ts";
 const INTRO =
   "Left: the frames of {file}. Right: the list the generator will replay, in order. Add frames, drag to reorder, and pick the output port of each frame. A two-interface capture arrives with its ports already assigned.";
 const SKIPPED = " {n} sliced or oversized frame(s) were skipped.";
+const FIRST = " Only the first {n} frames of a file are read.";
 
 export interface Offer {
   readonly rows: readonly GeneratorRow[];
@@ -55,7 +57,11 @@ export function pickFrames(
     offered.clearSelection();
   }
 
-  const intro = t(INTRO, { file: file || t("the capture") });
+  const intro = [
+    t(INTRO, { file: file || t("the capture") }),
+    skipped > 0 && t(SKIPPED, { n: skipped }),
+    rows.length >= MAX_READ_FRAMES && t(FIRST, { n: MAX_READ_FRAMES.toLocaleString() }),
+  ];
   return openDialog({
     title: "LOAD FRAMES",
     width: 1180,
@@ -63,7 +69,7 @@ export function pickFrames(
     content(answer) {
       ok.onclick = () => answer(inSequence(list.picks));
       return [
-        el("div", { class: "subtitle" }, intro, skipped > 0 && t(SKIPPED, { n: skipped })),
+        el("div", { class: "subtitle" }, intro),
         el(
           "div",
           { class: "row picker" },
