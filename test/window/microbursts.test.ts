@@ -200,6 +200,9 @@ it("leads from a burst to its packets in Wireshark", async () => {
   );
   await click();
   await told("Wireshark was not found on this machine");
+  w.answers.wiresharkOpenEvents = () => ({ ok: true, unmerged: "No space left on device" });
+  await click();
+  await told("Only the first of several capture files was opened: No space left on device");
   const [lo, hi] = [clock / 1000 - 3, clock / 1000 + 1];
   const filter = `frame.time_epoch >= ${lo.toFixed(3)} && frame.time_epoch <= ${hi.toFixed(3)} && (ip.src == 10.0.0.5)`;
   expect(w.calls.findLast(({ method }) => method === "wiresharkOpenEvents")?.args).toEqual([

@@ -283,7 +283,8 @@ export interface BridgeMethods {
   wiresharkOpenFile(request?: { file?: string; dir?: string; filter?: string }): Done | null;
   wiresharkOpenNewest(dir: string, sinceMs?: number): Done<{ file: string }>;
   wiresharkCaptureFiles(dir: string, pattern: string): CaptureFile[] | null;
-  wiresharkOpenEvents(span: EventSpan): Done<{ file?: string }>;
+  /** `unmerged`: why only the first of several files was opened. */
+  wiresharkOpenEvents(span: EventSpan): Done<{ file?: string; unmerged?: string }>;
   wiresharkLiveFilter(filter: string): Done;
   wiresharkOpenLive(mac: string): Done;
   wiresharkOpenFrames(

@@ -80,11 +80,14 @@ export async function mergeAndOpen(
   return error ? { error } : opened(output, "", wireshark);
 }
 
-/** Opens what was captured in a span of seconds; `tmp` takes the merged file. */
+/**
+ * Opens what was captured in a span of seconds; `tmp` takes the merged file. Files that cannot be
+ * merged leave the first of them, and `unmerged` tells why.
+ */
 export async function openEvents(
   { dir, pattern, lo, hi, filter, tmp }: EventSpan & { tmp: string },
   wireshark = wiresharkFound(),
-): Promise<Done<{ file: string }>> {
+): Promise<Done<{ file: string; unmerged?: string }>> {
   const files = await captureFiles(dir, pattern);
   if (!files) return { error: "The capture folder cannot be read" };
   const hits = files.filter(({ from, to }) => from <= hi && to >= lo).map(({ file }) => file);
@@ -95,9 +98,12 @@ export async function openEvents(
         "No capture file holds these events: the capture was not running then, or the ring buffer has deleted that file",
     };
   }
+  if (hits.length === 1) return opened(first, filter, wireshark);
   const merged = join(tmp, "kelvane-microbursts.pcapng");
-  const isMerged = hits.length > 1 && !(await merge(hits, merged, wireshark, { running: true }));
-  return opened(isMerged ? merged : first, filter, wireshark);
+  const unmerged = await merge(hits, merged, wireshark, { running: true });
+  if (!unmerged) return opened(merged, filter, wireshark);
+  const answer = await opened(first, filter, wireshark);
+  return answer.ok ? { ...answer, unmerged } : answer;
 }
 
 const opened = async (file: string, filter: string, wireshark: string | null) => ({

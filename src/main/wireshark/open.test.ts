@@ -168,8 +168,12 @@ describe("events", () => {
     expect(await startedWith()).toEqual(["-r", merged, "-Y", "tcp"]);
     expect(framesOf(merged)).toHaveLength(3);
 
-    recorder("mergecap", "exit 1");
-    expect(await openEvents(span(-15, 0), wireshark)).toEqual({ ok: true, file: first });
+    recorder("mergecap", "echo No space left on device >&2; exit 1");
+    expect(await openEvents(span(-15, 0), wireshark)).toEqual({
+      ok: true,
+      file: first,
+      unmerged: "No space left on device",
+    });
     expect(await startedWith()).toEqual(["-r", first, "-Y", "tcp"]);
   });
 

@@ -1,12 +1,15 @@
 /** From picked bursts to their packets in Wireshark. */
 
 import { capturePlace } from "../../diskcapture/place.ts";
+import { t } from "../../i18n.ts";
 import type { DeviceRecord } from "../../types.ts";
 import type { Picked, SenderLine } from "./rows.ts";
 
 /** An instant is the time of the reading that brought the finished second: up to 3 s after it. */
 const BEFORE_S = 3;
 const AFTER_S = 1;
+
+const FIRST_ONLY = "Only the first of several capture files was opened: {error}";
 
 export interface Selected {
   /** Seconds since the epoch. */
@@ -38,7 +41,7 @@ export function selectedSpan(picked: readonly Picked[]): Selected | null {
   return { lo, hi, filter: span + from };
 }
 
-/** Answers what the user is to be told, in English; nothing when Wireshark opens. */
+/** Answers what the user is to be told; nothing when Wireshark opens with all of it. */
 export async function openInWireshark(
   device: DeviceRecord | null,
   { lo, hi, filter }: Selected,
@@ -51,5 +54,6 @@ export async function openInWireshark(
   if (!place) return "No capture of this Kelvane to open: capture first";
   const { directory: dir, pattern } = place;
   const answer = await kelvane.wiresharkOpenEvents({ dir, pattern, lo, hi, filter });
-  return answer.error ?? "";
+  if (answer.error !== undefined) return answer.error;
+  return answer.unmerged ? t(FIRST_ONLY, { error: t(answer.unmerged) }) : "";
 }

@@ -163,6 +163,7 @@ export function createSenders(context: PageContext, ports: Ports) {
     const selected = selectedSpan(pickedOf(rows, table.selection));
     if (!selected) return say("Select events or senders first");
     say("Opening…");
+    clearTimeout(silence); // large files take minutes to merge
     say(await openInWireshark(context.device(), selected).catch(messageOf));
   }
 
