@@ -94,19 +94,19 @@ function wakeLibrary(): void {
 }
 
 function scanFast(): void {
-  const deadline = Date.now() + FAST_SCAN_LIMIT_MS;
+  const deadline = performance.now() + FAST_SCAN_LIMIT_MS;
   let count = units.size;
-  let settledAt = Date.now();
+  let settledAt = performance.now();
   const timer = setInterval(() => {
-    if (Date.now() > deadline) {
+    if (performance.now() > deadline) {
       clearInterval(timer);
       return;
     }
     guardedScan();
     if (units.size !== count) {
       count = units.size;
-      settledAt = Date.now();
-    } else if (count > 0 && Date.now() - settledAt > FAST_SCAN_SETTLE_MS) {
+      settledAt = performance.now();
+    } else if (count > 0 && performance.now() - settledAt > FAST_SCAN_SETTLE_MS) {
       clearInterval(timer);
     }
   }, FAST_SCAN_MS);

@@ -4,12 +4,13 @@ import { koffi } from "../../core/native.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { HostMessage } from "./messages.ts";
 
-export const HOST_START = Date.now();
+/** ms since the process began: the computer's clock may be set meanwhile. */
+export const HOST_START = performance.now();
 
 const TIMING = Boolean(process.env.KV_TIMING);
 
 /** The application's time origin, so that the milestones of all processes read on one clock. */
-const T0 = Number(process.env.KV_T0) || HOST_START;
+const T0 = Number(process.env.KV_T0) || Date.now();
 
 /** A message to an application that has gone is dropped. */
 export function post(message: HostMessage): void {

@@ -17,7 +17,7 @@ const bus = vi.hoisted(() => ({
   look: () => {},
 }));
 
-vi.mock("./host.ts", () => ({ HOST_START: 0, post: vi.fn() }));
+vi.mock("./host.ts", () => ({ HOST_START: -1500, post: vi.fn() }));
 vi.mock("../features.ts", () => ({ quiet: vi.fn() }));
 vi.mock("../capture.ts", () => ({
   deviceIds: () => bus.ids,

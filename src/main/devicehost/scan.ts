@@ -66,7 +66,7 @@ export function scan(): void {
   for (const id of listed) {
     if (!units.has(id)) showingLife(id, () => add(id));
   }
-  if (units.size === 0 && Date.now() - HOST_START < SILENT_START_MS) return;
+  if (units.size === 0 && performance.now() - HOST_START < SILENT_START_MS) return;
 
   for (const entry of [...units.values()]) {
     if (listed.has(entry.info.id)) {
