@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { simSet, useScenario } from "../sim/control.ts";
+import { simFail, simSet, useScenario } from "../sim/control.ts";
 import { bitstream, softwareImage } from "../sim/images.ts";
 import { HELP } from "../src/cli/help.ts";
 import { run } from "../src/cli/testing.ts";
@@ -78,7 +78,7 @@ const COMMANDS: readonly (readonly [line: string, can: Unit, cannot?: Unit])[] =
   [
     `mirror get --file ${file("o.pcapng")} --seconds 1`,
     LINNET,
-    [HERON, () => simSet("tap", "orphan", 1)],
+    [HERON, () => simFail("tap", "MirrorStart", -1, -1)],
   ],
   ["metadata set --comment bench", HERON, OLD_DRIVER],
   ["tunnel show", HERON, WREN],
@@ -234,13 +234,17 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
     }
     return { code, errors };
   };
-  const second = async (_: ChildProcess, units: string) => {
-    const refused = await tool(`mirror get --file ${join(units, "second.pcapng")}`, units);
-    expect(refused.output).toContain("Failed: another program is capturing from this Kelvane");
+  const second = async (first: ChildProcess, units: string) => {
+    // Begun anew, the mirror would cut a frame in the first one's file.
+    const lines = [`mirror get --file ${join(units, "second.pcapng")}`, "mirror start"];
+    for (const refused of await Promise.all(lines.map((line) => tool(line, units)))) {
+      expect(refused.output).toContain("Failed: another program is capturing from this Kelvane");
+    }
+    first.kill("SIGINT");
   };
   const ends = await Promise.all([
     record(1),
-    record(5, second),
+    record(30, second),
     record(30, (child) => child.kill("SIGINT")),
     record(30, (_, units) => sim("unplug tap", units)),
   ]);

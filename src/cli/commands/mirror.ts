@@ -4,7 +4,7 @@ import { SHORTEST_BLOCK } from "../../core/shared/pcapng.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed, refuse, undone } from "../answers.ts";
-import { countOf, type Options } from "../args.ts";
+import { countOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
 import { copyStream, outputOf } from "../streamcopy.ts";
 import { pick, type UnitDescription } from "../units.ts";
@@ -14,9 +14,18 @@ const DEFAULT_SECONDS = 5;
 async function mirror({ opts, words: [word = "get"] }: Call): Promise<Answer> {
   const unit = await pick(opts);
   if (word === "stop") return stop(unit);
-  if (word !== "start") return record(unit, opts);
-  const next = "'mirror get --file <out.pcapng>' reads it, 'mirror stop' ends it";
-  return start(unit) ?? brief(unit, `mirror started: ${next}`, { started: true });
+  const startsOnly = word === "start";
+  const path = startsOnly ? "" : outputOf(opts, "<out.pcapng>");
+  const seconds = countOf(opts, "seconds", DEFAULT_SECONDS);
+  // The mirror and a memory capture are read in one place: two readers take each other's frames, and
+  // one that is started anew cuts a frame in the other's file.
+  const owner = takeStream(unit.mac);
+  if (owner) return failed(unit, owner);
+  try {
+    return startsOnly ? startOnly(unit) : await record(unit, path, seconds);
+  } finally {
+    capturelock.release(unit.mac);
+  }
 }
 
 const NOUN = "mirror (driver 1.4.21 or later)";
@@ -35,20 +44,12 @@ function start(unit: UnitDescription): Answer | null {
   return started ? null : failed(unit, "a memory capture holds the stream");
 }
 
-async function record(unit: UnitDescription, opts: Options): Promise<Answer> {
-  const path = outputOf(opts, "<out.pcapng>");
-  const seconds = countOf(opts, "seconds", DEFAULT_SECONDS);
-  // The mirror and a memory capture are read in one place: two readers take each other's frames.
-  const owner = takeStream(unit.mac);
-  if (owner) return failed(unit, owner);
-  try {
-    return await copyMirror(unit, path, seconds);
-  } finally {
-    capturelock.release(unit.mac);
-  }
+function startOnly(unit: UnitDescription): Answer {
+  const next = "'mirror get --file <out.pcapng>' reads it, 'mirror stop' ends it";
+  return start(unit) ?? brief(unit, `mirror started: ${next}`, { started: true });
 }
 
-async function copyMirror(unit: UnitDescription, path: string, seconds: number): Promise<Answer> {
+async function record(unit: UnitDescription, path: string, seconds: number): Promise<Answer> {
   // Before the file, which stays as it is when there is nothing to write.
   let refusal = start(unit);
   // Under the lock, only a dead program's capture or an endpoint's watch can hold the stream.
