@@ -10,7 +10,7 @@ export interface KeptRow {
 /** The Packet Generator's list as its next start would find it, once what was last done is drawn. */
 export const keptList = (page: Page): Promise<readonly KeptRow[]> =>
   page.evaluate(`new Promise((done) => requestAnimationFrame(() => setTimeout(() => {
-    dispatchEvent(new Event("pagehide")); // else it may take a moment longer
+    document.dispatchEvent(new Event("visibilitychange")); // else it may take a moment longer
     const key = Object.keys(localStorage).find((name) => /^pg10:.+:0$/.test(name)) ?? "";
     done(JSON.parse(localStorage.getItem(key) ?? '{"frames":[]}').frames);
   })))`) as Promise<KeptRow[]>;

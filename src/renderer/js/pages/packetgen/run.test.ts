@@ -30,8 +30,7 @@ beforeEach(() => {
     pktgenPpsSet: true,
   };
   vi.stubGlobal("requestAnimationFrame", () => 0);
-  vi.stubGlobal("addEventListener", () => {});
-  vi.stubGlobal("removeEventListener", () => {});
+  vi.stubGlobal("document", { addEventListener() {}, removeEventListener() {} });
   const call =
     (name: BridgeMethod) =>
     async (...args: unknown[]) => {

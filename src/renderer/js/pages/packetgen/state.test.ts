@@ -32,8 +32,10 @@ beforeEach(() => {
   closing.clear();
   vi.useFakeTimers();
   vi.stubGlobal("requestAnimationFrame", (draw: () => void) => frames.push(draw));
-  vi.stubGlobal("addEventListener", (_: "pagehide", close: () => void) => closing.add(close));
-  vi.stubGlobal("removeEventListener", (_: "pagehide", close: () => void) => closing.delete(close));
+  vi.stubGlobal("document", {
+    addEventListener: (_: "visibilitychange", hide: () => void) => closing.add(hide),
+    removeEventListener: (_: "visibilitychange", hide: () => void) => closing.delete(hide),
+  });
   vi.stubGlobal("localStorage", {
     getItem: (key: string) => stored.get(key) ?? null,
     removeItem: (key: string) => stored.delete(key),

@@ -121,7 +121,7 @@ export function createState(context: PageContext): StateStore {
     if (!pending) return;
     const { before, tag, mac, timer } = pending;
     clearTimeout(timer);
-    removeEventListener("pagehide", keep);
+    document.removeEventListener("visibilitychange", keep);
     pending = null;
     store(mac);
     // what ends as it began is no step
@@ -169,7 +169,7 @@ export function createState(context: PageContext): StateStore {
       }
       if (isOver) keep();
       isOver = false;
-      addEventListener("pagehide", keep);
+      document.addEventListener("visibilitychange", keep);
       pending ??= {
         before: snapshot(),
         tag: tag ?? null,
