@@ -195,6 +195,21 @@ describe("bytes", () => {
     expect((await row(0))[60]).toBe(0x8a);
   });
 
+  it("are forgotten with an undo that comes before they are drawn", async () => {
+    await open(join(plain, [0x5a, 0x5b]));
+    await select(0);
+    await (await byteAt(60)).click();
+    await page.evaluate(() => {
+      for (const init of [{ key: "7" }, { key: "z", ctrlKey: true }])
+        document.activeElement?.dispatchEvent(
+          new KeyboardEvent("keydown", { ...init, bubbles: true }),
+        );
+    });
+    await press(page, "ArrowRight");
+    await type("8");
+    expect((await row(0)).subarray(60)).toEqual(Buffer.from([0x5a, 0x8b]));
+  });
+
   it("are marked, inserted and deleted by keyboard", async () => {
     await open(plain);
     await select(0);

@@ -36,6 +36,7 @@ export function createViewCard({ context, state }: PacketGen): ViewCard {
     }
     const latest = (row: GeneratorRow) => changed.get(row) ?? row;
     picked = picked.map(latest);
+    shown = []; // the view has others now, also when the edit is taken back before it is drawn
     // digits typed one after the other into the same rows are undone together
     const tag = kind === "hex" ? `pv-hex ${selectedPlaces(state.now)}` : undefined;
     state.change({ frames: state.now.frames.map(latest) }, tag);
