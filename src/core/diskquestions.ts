@@ -18,5 +18,5 @@ export function sharedAnswers<Answer>() {
 const names = sharedAnswers<string[]>();
 const stats = sharedAnswers<Stats>();
 
-export const namesIn = (folder: string) => names(folder, () => readdir(folder));
+export const folderNames = (folder: string) => names(folder, () => readdir(folder));
 export const statsOf = (path: string) => stats(path, () => stat(path));

@@ -6,7 +6,7 @@
 import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, parse, resolve, sep } from "node:path";
-import { namesIn, statsOf } from "../core/diskquestions.ts";
+import { folderNames, statsOf } from "../core/diskquestions.ts";
 import type { Bridge } from "./bridge.ts";
 import type { FileFilter } from "./filefilter.ts";
 import type { Entry, FileDialogRequest, Listing, Place, Target } from "./page/messages.ts";
@@ -126,7 +126,7 @@ async function listNearest(folder: string, paths: ShellPaths): Promise<Listing> 
 }
 
 async function list(folder: string, paths: ShellPaths): Promise<Listing> {
-  const names = await namesIn(folder);
+  const names = await folderNames(folder);
   const entries = await Promise.all(
     names.filter((name) => !name.startsWith(".")).map((name) => describe(folder, name)),
   );

@@ -1,18 +1,14 @@
 /** The two ports: their links, what they advertise, their transceivers. Port 0 is A, 1 is B. */
 
-import type { PerPort } from "../../core/shared/reading.ts";
-import type { EeeStatus, PhyRegisters, PortSpeed } from "../../core/shared/unitrecords.ts";
+import type { CopperLink, PerPort } from "../../core/shared/reading.ts";
+import type { EeeStatus, PortSpeed, PortsLinkStatus } from "../../core/shared/unitrecords.ts";
 import { flag } from "./convert.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
 
-export interface Rj45Port {
+export interface Rj45Port extends CopperLink {
   /** 0 inline, 1 SPAN. */
   mode: number;
-  /** 0 to 3 a live link at 10, 100, 1000 or 10000 Mb/s, 4 unknown, 5 down. */
-  speed: number;
-  /** 0 full, 1 half. */
-  duplex: number;
 }
 
 export interface SfpPort {
@@ -27,9 +23,8 @@ export interface SfpPort {
 }
 
 /** Each part is null where the unit has no such ports. */
-export interface LinkStatus {
+export interface LinkStatus extends PortsLinkStatus {
   rj45: PerPort<Rj45Port> | null;
-  phy: PerPort<PhyRegisters> | null;
   sfp: PerPort<SfpPort> | null;
 }
 

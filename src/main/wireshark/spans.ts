@@ -3,7 +3,7 @@
 import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { namesIn, sharedAnswers } from "../../core/diskquestions.ts";
+import { folderNames, sharedAnswers } from "../../core/diskquestions.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { firstPacketTime } from "./firstpacket.ts";
 
@@ -11,7 +11,7 @@ const CAPTURE_NAME = /\.(pcapng|pcap|cap)$/i;
 
 /** One file at a time. A ring buffer deletes files meanwhile: those are left out. */
 async function* capturesIn(dir: string, accepts = (_name: string) => true) {
-  for (const name of await namesIn(dir)) {
+  for (const name of await folderNames(dir)) {
     if (!CAPTURE_NAME.test(name) || !accepts(name)) continue;
     const file = join(dir, name);
     const stats = await stat(file).catch(() => null);
