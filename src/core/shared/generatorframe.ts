@@ -39,10 +39,12 @@ export const BRAM_BYTES = 16384;
 export const MIN_FRAME_BYTES = 60;
 /** As a number of frames to send: until the generator is stopped. */
 export const ENDLESS = 0xffff_ffff;
-/** The longest gap that the unit's table has room for, in words of 6.4 ns: about 220 s. */
-export const MAX_GAP_WORDS = 2 ** 35 - 1;
-/** The longest one that it draws at random: about 27 s. */
-export const MAX_RANDOM_GAP_WORDS = 2 ** 32 - 1;
+/** The longest gap in words of 6.4 ns: about 440 s. */
+export const MAX_GAP_WORDS = 2 ** 36 - 1;
+/** What the unit's table has room for: a longer gap goes out this long, about 220 s. */
+export const MAX_SENT_GAP = 2 ** 35 - 1;
+/** The same of the upper end of a random gap: about 27 s. */
+export const MAX_SENT_RANDOM_GAP = 2 ** 32 - 1;
 
 /** What a frame of so many bytes takes of the frame memory: each begins at a word of its own. */
 export const memoryOf = (length: number): number =>
@@ -70,8 +72,8 @@ export function soundFrame(data: Uint8Array, told: Told): GeneratorFrame | null 
     data,
     tsNs,
     preamble,
-    gapWords: words(told.gapWords, MAX_GAP_WORDS),
-    gapMaxWords: words(told.gapMaxWords, MAX_RANDOM_GAP_WORDS),
+    gapWords: words(told.gapWords),
+    gapMaxWords: words(told.gapMaxWords),
     badFcs: preamble === 0 && Boolean(told.badFcs),
     srcMode: mode(told.srcMode),
     dstMode: mode(told.dstMode),
@@ -81,8 +83,8 @@ export function soundFrame(data: Uint8Array, told: Told): GeneratorFrame | null 
   };
 }
 
-const words = (value: unknown, most: number) =>
-  Math.min(Math.max(Math.round(Number(value) || 0), 0), most);
+const words = (value: unknown) =>
+  Math.min(Math.max(Math.round(Number(value) || 0), 0), MAX_GAP_WORDS);
 
 function stampOf(value: unknown): bigint | null {
   const digits = String(value);

@@ -6,8 +6,8 @@
 import {
   BRAM_BYTES,
   MAX_FRAME_BYTES,
-  MAX_GAP_WORDS,
-  MAX_RANDOM_GAP_WORDS,
+  MAX_SENT_GAP,
+  MAX_SENT_RANDOM_GAP,
   MIN_FRAME_BYTES,
 } from "../../core/shared/generatorframe.ts";
 import { WORD } from "../../core/shared/pacing.ts";
@@ -98,8 +98,8 @@ function planFrame(row: GeneratorDescriptor): FramePlan {
     data,
     raw,
     length: raw ? data.length : Math.max(data.length, MIN_FRAME_BYTES),
-    gap: words(row.gapWords, MAX_GAP_WORDS),
-    gapMax: words(row.gapMaxWords, MAX_RANDOM_GAP_WORDS),
+    gap: words(row.gapWords, MAX_SENT_GAP),
+    gapMax: words(row.gapMaxWords, MAX_SENT_RANDOM_GAP),
     portB: Boolean(row.port),
     badFcs: Boolean(row.badFcs) && !raw,
     src,

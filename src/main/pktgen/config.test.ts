@@ -69,7 +69,7 @@ it("reads what scripts write, and steps over what it does not know", () => {
   const read = configRead(file({ later: true, manager: [1] }, { ...row, ...gaps, port: "b" }));
   expect(read).toEqual({
     ...{ gap: 0, count: 0, captureGaps: false, manager: null },
-    frames: [{ ...plain, srcMode: 1, dstMode: 3, gapMaxWords: 2 ** 32 - 1 }],
+    frames: [{ ...plain, srcMode: 1, dstMode: 3, gapMaxWords: 2 ** 36 - 1 }],
   });
 });
 

@@ -5,7 +5,6 @@ import {
   BRAM_BYTES,
   MAX_FRAMES,
   MAX_GAP_WORDS,
-  MAX_RANDOM_GAP_WORDS,
   MIN_FRAME_BYTES,
   memoryBytes,
 } from "../../../core/shared/generatorframe.ts";
@@ -73,7 +72,7 @@ function configured(row: Json, name: string, port: number): capture.GeneratorDes
   return {
     ...frame,
     gapWords: amount(row.gap, MAX_GAP_WORDS, `${name}: "gap"`),
-    gapMaxWords: amount(row.gapMax, MAX_RANDOM_GAP_WORDS, `${name}: "gapMax"`),
+    gapMaxWords: amount(row.gapMax, MAX_GAP_WORDS, `${name}: "gapMax"`),
     rawPreamble: frame.preamble,
     port,
     // The Manager leaves it to each reader to find the fields; the library finds no ports.

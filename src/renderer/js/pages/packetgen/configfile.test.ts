@@ -39,7 +39,7 @@ const SENT: Partial<PacketGenState> = {
 it("a file that the page wrote brings all of it back", () => {
   const rows = [
     row(64, { tsNs: 1_700_000_000_123_456_789n, gapWords: 5, port: 1, dstMode: 3 }),
-    row(65, { tsNs: 1_700_000_000_123_999_999n, enabled: false, gapMaxWords: 2 ** 32 - 1 }),
+    row(65, { tsNs: 1_700_000_000_123_999_999n, enabled: false, gapMaxWords: 2 ** 36 - 1 }),
     row(66, { sfd: true, badFcs: true }),
   ];
   const saved = pageOf(rows, [], SENT);

@@ -84,12 +84,6 @@ it("a gap typed for a row ends the list's fixed gap", () => {
   expect(most).toEqual({ frames: [row(60)] });
 });
 
-it("a gap beyond what the unit keeps is held where the unit holds it", () => {
-  const typed = (column: "gap" | "gapmax") => typeGaps(pageOf([row(60)]), [0], column, "300 s");
-  expect(typed("gap")).toMatchObject({ frames: [{ gapWords: 2 ** 35 - 1 }] });
-  expect(typed("gapmax")).toMatchObject({ frames: [{ gapMaxWords: 2 ** 32 - 1 }] });
-});
-
 it("a gap that the capture told is read anew from another start, a typed one is not", () => {
   const frames = [row(60, { gapWords: 146 }), row(60, { tsNs: 1000n })];
   const page = pageOf(frames, [], { gapMode: CAPTURE_DELTAS });

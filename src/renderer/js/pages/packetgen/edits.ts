@@ -3,7 +3,6 @@
  * none does: then the answer is a text that says why, ready to be shown.
  */
 
-import { MAX_RANDOM_GAP_WORDS } from "../../../../core/shared/generatorframe.ts";
 import { fixChecksums, priorFor, type Refusal, resizeFrame, trailerFinal } from "../../dissect.ts";
 import { layersOf, resolvePath } from "../../fieldcols.ts";
 import { editable, editFrame, parseUint, retype } from "../../frameedit.ts";
@@ -121,10 +120,7 @@ export function typeGaps(
 ): Changes {
   const us = parseUs(text);
   const words = usToWords(us);
-  if (column === "gapmax") {
-    const gapMaxWords = Math.min(words, MAX_RANDOM_GAP_WORDS);
-    return setRows(now, places, () => ({ gapMaxWords }));
-  }
+  if (column === "gapmax") return setRows(now, places, () => ({ gapMaxWords: words }));
   if (us === 0) return {};
   const gapWords = Math.max(1, words);
   return { ...setRows(now, places, () => ({ gapWords })), gapMode: CAPTURE_DELTAS };

@@ -1,5 +1,6 @@
 /** The list as it leaves the unit: which frames, by which port, with how much idle behind them. */
 
+import { MAX_SENT_RANDOM_GAP } from "../../../../core/shared/generatorframe.ts";
 import type { SentFrame } from "../../genplan/config.ts";
 import type { PortIndex } from "../../ui.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
@@ -26,7 +27,7 @@ export const outgoing = (now: Sent): readonly SentFrame[] =>
 
 function gapRange(now: Sent, row: GeneratorRow): SentFrame["gap"] {
   const gap = sentGap(now, row, row.gapWords || now.gap);
-  const end = row.gapMaxWords;
+  const end = Math.min(row.gapMaxWords, MAX_SENT_RANDOM_GAP);
   // the gap given at the start may lie on either side of the other end
   const follows = row.gapWords === 0 && !row.sfd;
   if (end === 0 || (end < gap && !follows)) return [gap, gap];

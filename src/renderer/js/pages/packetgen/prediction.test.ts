@@ -29,6 +29,9 @@ it("a random gap counts with its mean, the row's own or the list's with either e
   expect(rates(100, 0, 30)).toMatchObject({ kpps: [2083, 2083], gap: [30, 100] });
   expect(rates(1, 30, 100)).toEqual(rates(100, 0, 30));
   expect(rates(1, 100, 30)).toMatchObject({ gap: [100, 100] });
+  // as long as the unit's table can have them
+  expect(rates(1, 2 ** 36 - 1, 0)).toMatchObject({ gap: [2 ** 35 - 1, 2 ** 35 - 1] });
+  expect(rates(1, 1, 2 ** 36 - 1)).toMatchObject({ gap: [1, 2 ** 32 - 1] });
 });
 
 it("each port sees the frames of the other as idle", () => {

@@ -58,7 +58,7 @@ const sizes = (state: { now: { frames: readonly GeneratorRow[] } }) =>
 it("brings the list back as it was, to the nanosecond", () => {
   const state = open();
   const list = [
-    row(60, { tsNs: 1_798_606_800_123_456_789n, gapWords: 2 ** 35 - 1, enabled: false }),
+    row(60, { tsNs: 1_798_606_800_123_456_789n, gapWords: 2 ** 36 - 1, enabled: false }),
     row(72, { preamble: 8, port: 1, sfd: true }),
     row(64, { badFcs: true, srcMode: 3, dportMode: 1, gapMaxWords: 9 }),
   ];

@@ -7,7 +7,7 @@ import { engineWords, fmtUs, frameBytes, parseUs, sentGap, usToWords } from "./t
 it("gaps are typed with or without a unit", () => {
   const typed = ["10ms", "2.5 us", "500 NS", "3 µs", "3 μs", "1 s", "7", "", "-3", "1 min", "x"];
   expect(typed.map(parseUs)).toEqual([10_000, 2.5, 0.5, 3, 3, 1e6, 7, 0, 0, 0, 0]);
-  expect([1, 0.0032, -1, Number.NaN, 1e9].map(usToWords)).toEqual([156, 1, 0, 0, 2 ** 35 - 1]);
+  expect([1, 0.0032, -1, Number.NaN, 1e9].map(usToWords)).toEqual([156, 1, 0, 0, 2 ** 36 - 1]);
   expect(fmtUs(312_501)).toBe("2,000.0064");
 });
 

@@ -5,6 +5,7 @@
 
 import {
   MAX_GAP_WORDS,
+  MAX_SENT_GAP,
   MIN_FRAME_BYTES,
   memoryBytes,
 } from "../../../../core/shared/generatorframe.ts";
@@ -72,9 +73,9 @@ type Ports = Pick<PacketGenState, "route" | "speedCur">;
 export const portOf = ({ route }: Ports, { port }: Pick<GeneratorRow, "port">): PortIndex =>
   route === 4 ? (port === 1 ? 1 : 0) : route === 2 ? 1 : 0;
 
-/** The idle that the unit is given for a typed gap, which may count from start to start. */
+/** The idle that the unit sends for a typed gap, which may count from start to start. */
 export function sentGap(ports: Ports, frame: GeneratorRow, words: number): number {
-  if (!frame.sfd) return words;
+  if (!frame.sfd) return Math.min(words, MAX_SENT_GAP);
   const cost = ports.speedCur[portOf(ports, frame)] ? GIGABIT_WORDS : engineWords(frame);
-  return Math.max(1, Math.round(words - cost));
+  return Math.min(Math.max(1, Math.round(words - cost)), MAX_SENT_GAP);
 }

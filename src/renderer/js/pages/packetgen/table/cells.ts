@@ -1,6 +1,6 @@
 /** The cells of the frame table: texts, and the controls that change their row where it stands. */
 
-import { MAX_RANDOM_GAP_WORDS } from "../../../../../core/shared/generatorframe.ts";
+import { MAX_SENT_GAP, MAX_SENT_RANDOM_GAP } from "../../../../../core/shared/generatorframe.ts";
 import { layout } from "../../../frameedit.ts";
 import { t } from "../../../i18n.ts";
 import { el, select, setText, setTip, switchInput, toggle } from "../../../ui.ts";
@@ -114,9 +114,13 @@ function gapBox(
 export const gapOf = ({ gapMode, gap }: PacketGenState, { gapWords }: GeneratorRow) =>
   (gapMode === FIXED_GAP ? 0 : gapWords) || gap;
 
+/** What becomes of a gap that is longer than the unit's table can hold. */
+const heldTip = (words: number, most: number) =>
+  words > most ? `\n${t("The unit waits {gap} at most", { gap: `${fmtUs(most)} µs` })}` : "";
+
 function gapTip(row: GeneratorRow, now: PacketGenState): string {
-  if (!row.sfd) return t(GAP_TIP);
   const gap = gapOf(now, row);
+  if (!row.sfd) return t(GAP_TIP) + heldTip(gap, MAX_SENT_GAP);
   return t("{gap} from one start delimiter to the next: {idle} after this frame", {
     gap: `${fmtUs(gap)} µs`,
     idle: `${fmtUs(sentGap(now, row, gap))} µs`,
@@ -136,8 +140,11 @@ const mostText = ({ gapMaxWords }: GeneratorRow) => (gapMaxWords > 0 ? fmtUs(gap
 
 function mostGap(change: Change): Control {
   const made = gapBox(
-    (words) => change(() => ({ gapMaxWords: Math.min(words, MAX_RANDOM_GAP_WORDS) })),
-    (row) => [mostText(row), `${t(MAX_TIP)}\n${t(GAP_TIP)}`],
+    (gapMaxWords) => change(() => ({ gapMaxWords })),
+    (row) => [
+      mostText(row),
+      `${t(MAX_TIP)}\n${t(GAP_TIP)}${heldTip(row.gapMaxWords, MAX_SENT_RANDOM_GAP)}`,
+    ],
   );
   made.input.setAttribute("placeholder", t("fixed"));
   return made;
