@@ -198,6 +198,25 @@ describe.each([
     }, 30_000);
   });
 
+  it("a page that crashes in mid-sweep leaves a unit that captures", async () => {
+    const { page } = manager;
+    await click("Deep scan");
+    await until(isSweeping);
+    const session = await page.createCDPSession();
+    session.send("Page.crash").catch(() => {});
+    await manager.logged(/renderer gone/);
+    await until(() => page.$(".capture-button").catch(() => null), 30_000);
+    await until(async () => {
+      if ((await text(".capture-button")) === "Stop Capture") return true;
+      await page.click(".capture-button");
+      await sleep(2000); // a unit that is not given back yet refuses
+      return false;
+    }, 30_000);
+    await toggleCapture("Start Capture");
+    expect(simGet("tap", "reg.0139")).toBe("00");
+    await (await page.$("button::-p-text(Link Scope)"))?.click();
+  });
+
   it("a program killed in mid-sweep leaves nothing that the next one doesn't clear", async () => {
     const killed = manager;
     await click("Deep scan");

@@ -31,7 +31,6 @@ import type {
   PortSpeed,
   PortsLinkStatus,
   PowerMonitor,
-  ScanLeftovers,
   SfpDom,
   SfpModule,
   StatisticsV1,
@@ -213,7 +212,7 @@ export interface BridgeMethods {
   eyeStreamRead(id: number): { data: Uint8Array; gap: boolean } | Refused | null;
   eyeScanStart(id: number, scan: EyeScanSettings): boolean | null;
   eyeScanAbort(id: number): boolean | null;
-  eyeScanHeal(id: number): ScanLeftovers | null;
+  eyeScanHeal(id: number): boolean | null;
   fpgaPeek(id: number, addr: number, len: number): number[] | null;
   fpgaPoke(id: number, addr: number, bytes: number[]): boolean | null;
   drpAccess(
@@ -514,7 +513,7 @@ const ROUTES = {
   eyeStreamRead: cap("eyeRead"),
   eyeScanStart: change("eyeScanStart", "scan"),
   eyeScanAbort: change("eyeScanAbort"),
-  eyeScanHeal: read("eyeScanHeal"),
+  eyeScanHeal: cap("eyeHeal"),
   fpgaPeek: read("fpgaPeek", "addr", "len"),
   fpgaPoke: read("fpgaPoke", "addr", "bytes"),
   drpAccess: read("drp", "port", "addr", "write", "di"),

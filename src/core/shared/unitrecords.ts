@@ -347,14 +347,6 @@ export interface EyeScanSettings {
   column?: boolean;
 }
 
-/** What an eye scan that did not finish had left in a unit. */
-export interface ScanLeftovers {
-  /** Its capture was silenced. */
-  silenced: boolean;
-  /** Its receivers' equalisers were held. */
-  held: boolean;
-}
-
 /** The network connection that Windows gives a unit. */
 export interface NetConnection {
   readonly name: string;

@@ -8,7 +8,7 @@ import {
   RECEIVERS,
   SILENCED,
 } from "../../core/shared/scanregisters.ts";
-import type { EyeScanSettings, ScanLeftovers } from "../../core/shared/unitrecords.ts";
+import type { EyeScanSettings } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 import { fpgaVersion } from "./detector.ts";
 import type { Device } from "./device.ts";
@@ -21,6 +21,13 @@ export function eyeScanStart(device: Device, scan: EyeScanSettings = {}): boolea
 
 export function eyeScanAbort(device: Device): boolean {
   return capture.eyeScanAbort(device.id);
+}
+
+interface ScanLeftovers {
+  /** The capture was silenced. */
+  readonly silenced: boolean;
+  /** The receivers' equalisers were held. */
+  readonly held: boolean;
 }
 
 /** For a unit that nobody scans. Answers what was found and given back. */

@@ -10,7 +10,7 @@ import * as sfp from "./sfp.ts";
 const { speedMode, setSpeedMode, fpgaPeek, fpgaPoke, drp } = registers;
 const { xadc, xadcClear, injectMarker, restart } = registers;
 const { microburstSetRate, microburstGetRate } = detector;
-const { eyeScanStart, eyeScanAbort, eyeScanHeal } = eyescan;
+const { eyeScanStart, eyeScanAbort } = eyescan;
 const { typeFilter, setTypeFilter, saveTypeFilter, savedTypeFilter } = filters;
 const { fieldFilter, setFieldFilter, saveFieldFilter, savedFieldFilter } = filters;
 const { dpi, setDpi, saveDpi, savedDpi } = filters;
@@ -31,7 +31,6 @@ export const OPERATIONS = operations<"dev", Device>({
   xadcClear,
   eyeScanStart,
   eyeScanAbort,
-  eyeScanHeal,
   typeFilter,
   setTypeFilter,
   saveTypeFilter,

@@ -37,6 +37,7 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   memRead: memcapture.memRead,
   stopLeftover,
   eyeRead,
+  eyeHeal,
   eepromRead: ({ device: unit }, offset, length) => device.eepromRead(unit, offset, length),
   eepromErase: (entry) => device.eepromErase(entry.device),
   eepromEraseConfig: (entry) => device.eepromEraseConfig(entry.device),
@@ -128,6 +129,13 @@ async function memStop(entry: UnitEntry): Promise<boolean> {
   } finally {
     tunnelend.resume(entry, "memory capture");
   }
+}
+
+/** A window that died in a scan left the unit as that had it, and maybe a memory capture armed. */
+async function eyeHeal(entry: UnitEntry): Promise<boolean> {
+  if (memcapture.heldElsewhere(entry.info.mac)) return false; // another program's scan
+  const { silenced } = device.eyeScanHeal(entry.device);
+  return !silenced || memStop(entry);
 }
 
 /** The same operations for the self test of a unit. */

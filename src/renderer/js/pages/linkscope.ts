@@ -1,7 +1,7 @@
 /** The eye of the signal that each SFP port receives, measured by the receiver while traffic goes on. */
 
 import { has, notGenerator, OPT } from "../opts.ts";
-import type { Page, PageContext, PageSignal } from "../types.ts";
+import type { DeviceRecord, Page, PageContext, PageSignal } from "../types.ts";
 import { el, help, row, sectionTitle, themeColors } from "../ui.ts";
 import { whileShown } from "../whileshown.ts";
 import { analyse } from "./linkscope/analysis.ts";
@@ -29,6 +29,9 @@ const TICK_MS = 100;
 
 const HELP =
   "Link Scope qualifies each optical link from the inside: the receiver measures the signal it gets, and the measurements are extrapolated to the error rate the link would show over hours of traffic. Quick scan gives the picture and the margins in a few seconds. Deep scan measures longer and gives the error rate, the jitter and its likely cause.";
+
+const available = (device: DeviceRecord): boolean =>
+  has(device, OPT.SFP) && (device.fpga ?? 0) >= FIRST_FPGA && notGenerator(device);
 
 export function createLinkScope(context: PageContext): Page {
   const scope = scopeOf(context);
@@ -112,13 +115,15 @@ export function createLinkScope(context: PageContext): Page {
     },
   };
   scope.ports.forEach(showAll);
+  const unit = context.device();
+  // now, since whoever wants to capture need not come by here first
+  if (unit && available(unit)) void healUnit(scope);
 
   return {
     title: "Link Scope",
     root,
     signal,
-    available: (device) =>
-      has(device, OPT.SFP) && (device.fpga ?? 0) >= FIRST_FPGA && notGenerator(device),
+    available,
 
     mount() {
       for (const port of scope.ports) {

@@ -56,7 +56,7 @@ export async function startPump(scope: Scope): Promise<void> {
   scope.pumping = false;
 }
 
-/** A window that was killed in a scan left the unit as that had it, for good. */
+/** A window that died in a scan left the unit as that had it, for good. */
 export async function healUnit(scope: Scope): Promise<void> {
   if (scope.pumping) return;
   scope.pumping = true;
