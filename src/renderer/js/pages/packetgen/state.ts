@@ -52,7 +52,10 @@ interface UndoSnapshot {
   readonly label: string;
 }
 
-/** A long list takes its time: the user sees first what became of it. */
+/**
+ * A long list takes its time: it is kept once the user has seen what became of it, and after this long
+ * in a window that is not drawn.
+ */
 const KEPT_AFTER_MS = 100;
 
 /** Changes that are not kept yet. */
@@ -115,6 +118,7 @@ export function createState(context: PageContext): StateStore {
       view.drawn = now;
       view.draw(now, drawn);
     }
+    setTimeout(keep);
   }
 
   function keep(): void {
