@@ -238,6 +238,12 @@ test.each([
   expect(await sending).toMatchObject({ code: 1 });
 });
 
+test("a salvo that waits for its second is not taken for one cut short", async () => {
+  await run(`pktgen load --file ${PAIR} -d 1`);
+  await run("pktgen pps on -d 1");
+  expect(await run("pktgen send --frames 60 -d 1")).toMatchObject({ code: 0 });
+});
+
 test("the first refused start ends the salvos, a refused stop matters while frames go out", async () => {
   await run(`pktgen load --file ${PAIR} -d 1`);
   simFail("gen", "PktGen10GStart", -1, -1);

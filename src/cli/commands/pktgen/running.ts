@@ -82,7 +82,8 @@ export const send: Verb = ({ opts }) => {
     const seconds = (performance.now() - begun) / 1000;
     const sent = last?.sent ?? null;
     const what = `${fired} salvo${fired === 1 ? "" : "s"} of ${frames} in ${seconds.toFixed(1)} s`;
-    const cut = sent !== null && sent < frames;
+    // One that still runs waits for its second, or for its next frame.
+    const cut = last !== null && !last.running && last.sent < frames;
     if (cut) console.error("the last salvo was cut short: another program uses this generator");
     return {
       ...brief(unit, `${what}, ${sent ?? "?"} sent`, { salvos: fired, frames, seconds, sent }),
