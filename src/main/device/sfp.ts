@@ -44,7 +44,8 @@ export function sfpModule(device: Device, port: number): SfpModule | null {
 
 export function sfpDom(device: Device, port: number): SfpDom | null {
   const fields = sfpRead(device, port, PAGE_DIAGNOSTICS, DOM_OFFSET, DOM_LENGTH);
-  const monitoring = fields && sfpRead(device, port, PAGE_IDENTITY, MONITORING, 1);
+  if (!fields || isEmptyCage(fields)) return null;
+  const monitoring = sfpRead(device, port, PAGE_IDENTITY, MONITORING, 1);
   if (!monitoring) return null;
   if (((monitoring[0] ?? 0) & CALIBRATED_BY_READER) === 0) return decodeDiagnostics(fields);
   const calibration = sfpRead(
