@@ -8,7 +8,7 @@ import type { MenuItem } from "../../../ui.ts";
 import { randomCells, resizeCells, takes, typeCells, typeField, typeGaps } from "../edits.ts";
 import { readFrom } from "../gaps.ts";
 import type { GeneratorRow } from "../records.ts";
-import { gapOf, LAPS } from "../table/cells.ts";
+import { gapOf, LAPS, lapOf } from "../table/cells.ts";
 import { fmtUs } from "../timing.ts";
 import { box, setting, type Target } from "./target.ts";
 
@@ -55,9 +55,10 @@ export function stepItems(target: Target): readonly MenuItem[] {
   const { modified } = target.column;
   if (!modified) return [];
   const { mode, offset } = modified;
+  const now = lapOf(target.row, modified);
   return STEPS.map((step, value) => {
     const lap = LAPS[value] ? ` (${t(LAPS[value])})` : "";
-    const chosen = target.row[mode] === value ? "✓ " : "";
+    const chosen = now === value ? "✓ " : "";
     return setting(target, `${chosen}${t(step)}${lap}`, ({ data, preamble }) =>
       preamble === 0 && layout(data)[offset] ? { [mode]: value } : {},
     );

@@ -7,7 +7,7 @@ import { el, select, setText, setTip, switchInput, toggle } from "../../../ui.ts
 import { readFrom } from "../gaps.ts";
 import { FIXED_GAP, type GeneratorRow, type PacketGenState } from "../records.ts";
 import { fmtUs, GAP_TIP, parseUs, portOf, sentGap, usToWords } from "../timing.ts";
-import type { Column } from "./columns.ts";
+import type { Column, Modified } from "./columns.ts";
 
 type Draw = (row: GeneratorRow, now: PacketGenState) => void;
 
@@ -23,6 +23,10 @@ export type Change = (
 
 /** How a modified address or port changes from lap to lap. */
 export const LAPS = ["", "+1", "-1", "rand."] as const;
+
+/** The one of them that the row is sent with: the unit changes nothing that a frame does not have. */
+export const lapOf = (row: GeneratorRow, { mode, offset }: Modified): number =>
+  row.preamble === 0 && layout(row.data)[offset] ? row[mode] : 0;
 
 interface Control {
   readonly control: HTMLElement;
@@ -195,9 +199,8 @@ function textCell({ text, modified }: Column, root: HTMLTableCellElement, place:
   const lap = el("span", { class: "lap" });
   root.append(words);
   return (row) => {
-    const shown = text?.(row, place) ?? "";
-    const step = modified && shown && layout(row.data)[modified.offset] ? row[modified.mode] : 0;
-    write(words, shown);
+    const step = modified ? lapOf(row, modified) : 0;
+    write(words, text?.(row, place) ?? "");
     setText(lap, t(LAPS[step] ?? ""));
     if (step === 0) lap.remove();
     else if (!lap.isConnected) root.append(lap);
