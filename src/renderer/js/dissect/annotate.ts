@@ -51,7 +51,6 @@ const IP4_TEXT = /^\d+\.\d+\.\d+\.\d+$/;
 /** Whether a field stands for the fields inside it: its text is theirs, not what its bytes hold. */
 const isGroup = ({ children }: FrameNode) => children.some(({ mask }) => mask === undefined);
 
-const WHOLE = /^(0x[0-9a-f]+|\d+)$/;
 const FIRST_NUMBER = /^(0x[0-9a-f]+|\d+)(?![.:-]?\w)/i;
 const LAST_NUMBER = /\((0x[0-9a-f]+|\d+)\)$/i;
 const TRUTH = /^(true|false)$/;
@@ -61,10 +60,6 @@ const TRUTH = /^(true|false)$/;
  * end. A field that opened as another number than the one shown would be typed into wrong bits.
  */
 function numberEdit(value: string, number: number): EditDescriptor | undefined {
-  // most are no more than that: to find the number in a text takes longer
-  if (WHOLE.test(value) && Number(value) === number) {
-    return value.startsWith("0x") ? NUM_HEX : NUM;
-  }
   for (const place of [FIRST_NUMBER, LAST_NUMBER]) {
     const shown = place.exec(value)?.[1];
     if (shown !== undefined && Number(shown) === number) {

@@ -38,11 +38,7 @@ export function typedText(merged: MergedNode, frames: readonly ShownFrame[]): st
 function textOf(node: MergedNode): string {
   const { name, present: k, total: n } = node;
   const value = valueText(node);
-  const said = isLayer(node)
-    ? headingOf({ name, sum: node.sum, children: node.repeated }, valueText)
-    : value
-      ? `${name}: ${value}`
-      : name;
+  const said = isLayer(node) ? headingOf(node, valueText) : value ? `${name}: ${value}` : name;
   return k < n ? `${said} ${t("(in {k} of {n} frames)", { k, n })}` : said;
 }
 

@@ -32,8 +32,6 @@ export interface MergedNode {
   /** The node in each frame that has it. */
   readonly members: readonly Member[];
   readonly children: readonly MergedNode[];
-  /** The children that its heading repeats. */
-  readonly repeated: readonly MergedNode[];
 }
 
 /** Whether a line unfolds, found without merging what is in it. */
@@ -73,12 +71,6 @@ function mergeNode(path: string, members: readonly Member[], total: number): Mer
     isOne &&= node.value === value;
     isPlaced &&= node.start === start && node.len === len;
   }
-  const below = (only?: readonly string[]) =>
-    mergeLevel(
-      members.map((each) => ({ place: each.place, nodes: each.node.children })),
-      path,
-      only,
-    );
   let children: readonly MergedNode[] | undefined;
   return {
     ...{ path, key, sum, members, total, len, present: members.length },
@@ -90,25 +82,19 @@ function mergeNode(path: string, members: readonly Member[], total: number): Mer
     mask: commonMask(members),
     // most layers are folded: nobody asks what is in their fields
     get children() {
-      children ??= below();
+      children ??= mergeLevel(
+        members.map((each) => ({ place: each.place, nodes: each.node.children })),
+        path,
+      );
       return children;
-    },
-    get repeated() {
-      return children ?? below(sum);
     },
   };
 }
 
-/** `only` names the nodes that are wanted; all without it. */
-function mergeLevel(
-  levels: readonly Level[],
-  path: string,
-  only?: readonly string[],
-): readonly MergedNode[] {
+function mergeLevel(levels: readonly Level[], path: string): readonly MergedNode[] {
   const byKey = new Map<string, Member[]>();
   for (const { place, nodes } of levels) {
     for (const node of nodes) {
-      if (only && !only.includes(node.key)) continue;
       const member = { node, place };
       const members = byKey.get(node.key);
       if (members) members.push(member);
@@ -125,16 +111,7 @@ export const DIVERGE_PATH = "/diverge";
 /** A line that stands for no bytes. */
 const said = (path: string, name: string, value: string | null, total: number): MergedNode => ({
   ...{ path, key: path.slice(path.lastIndexOf("/") + 1), name, value, total, present: total },
-  ...{
-    varies: null,
-    start: null,
-    len: 0,
-    sum: [],
-    mask: null,
-    members: [],
-    children: [],
-    repeated: [],
-  },
+  ...{ varies: null, start: null, len: 0, sum: [], mask: null, members: [], children: [] },
 });
 
 function divergence(rests: readonly (readonly FrameNode[])[]): MergedNode {
