@@ -101,6 +101,7 @@ it("edits all selected frames at once, and takes each edit back whole", async ()
   const made = await keptList(page);
   await chord("a");
   await find(".packetview *", "2 frames");
+  await page.evaluate("new Promise((done) => setTimeout(done))"); // the tree follows the bytes
 
   const ip = await find(".packet-tree > .line", "Internet Protocol");
   await (await ip.$(".unfold"))?.click();
