@@ -164,7 +164,8 @@ it("renames the unit's network connection, and keeps a refused name to be mended
   await press("Rename");
   await w.page.type(field, "Lab: 1\n");
   await until(async () => /cannot hold any of/.test(await textOf(w, ".connection [role=status]")));
-  expect(await w.page.$eval(field, (input) => (input as HTMLInputElement).value)).toBe("Lab: 1");
+  // it is typed on where it stands
+  expect(await w.page.$eval(":focus", (input) => (input as HTMLInputElement).value)).toBe("Lab: 1");
   await press("Default name");
   await w.page.keyboard.press("Enter");
   await until(async () => (await textOf(w, ".connection [role=status]")) === "Renamed.");

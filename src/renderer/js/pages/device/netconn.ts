@@ -89,7 +89,7 @@ export function createNetworkConnection(context: PageContext) {
     setText(name, connection.name || "—");
     name.hidden = editing;
     field.hidden = !editing;
-    field.disabled = renaming;
+    field.readOnly = renaming; // disabled, it would lose the focus
     rename.hidden = editing;
     for (const each of editors) {
       each.hidden = !editing;
