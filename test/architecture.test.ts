@@ -21,6 +21,7 @@ const BASICS = [
   "tempfiles",
   "testlock",
   "unitlock",
+  "unitnotes",
 ].map((name) => `src/core/${name}`);
 const DEVICE_ACCESS = ["src/main/capture", "src/main/device"];
 const BETWEEN_PROCESSES = ["src/main/devicehost/messages", "src/main/wire"];
@@ -53,7 +54,7 @@ const MAP: readonly Part[] = [
     imports: [PURE, ...BASICS],
   },
   {
-    is: "basics of every program outside the window: its folder, temporary files, slow disks, native calls, locks on units",
+    is: "basics of every program outside the window: its folder, temporary files, slow disks, native calls, locks and notes on units",
     holds: BASICS,
     imports: [],
   },
