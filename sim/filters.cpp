@@ -42,7 +42,8 @@ constexpr Service services[] = {
     {4789, ProtocolUdp, Vxlan}, {389, 0, Ldap},              {88, 0, Kerberos},
     {69, ProtocolUdp, Tftp},    {23, ProtocolTcp, Telnet},   {319, ProtocolUdp, Ptp},
     {320, ProtocolUdp, Ptp},    {2055, ProtocolUdp, Netflow}, {500, ProtocolUdp, Ike},
-    {4500, ProtocolUdp, Ike},
+    {4500, ProtocolUdp, Ike},   {636, ProtocolTcp, Ldap},    {4739, ProtocolUdp, Netflow},
+    {6514, ProtocolTcp, Syslog},
 };
 
 uint16_t word(const uint8_t* bytes) { return uint16_t(bytes[0] << 8 | bytes[1]); }

@@ -189,7 +189,7 @@ export function createDashboard(context: PageContext): Page {
         speedText(p),
         linkText(p),
         clock ? duration(clock[p].upMs) : "—",
-        clock ? duration(clock[p].lastDownMs) : "—",
+        clock?.[p].lastDownMs ? duration(clock[p].lastDownMs) : "—",
       ];
       return [
         facts(t("Unit"), [

@@ -16,6 +16,9 @@ const ENDINGS: Record<Field, readonly (readonly [ending: string, factor: number]
   flat: [
     ["ns", 1e-3],
     ["us", 1],
+    // the micro sign of keyboards and of this page, and the Greek letter that looks like it
+    ["\u00b5s", 1],
+    ["\u03bcs", 1],
     ["ms", 1e3],
     ["s", 1e6],
   ],

@@ -129,6 +129,7 @@ it("filters by words, by time, by figures and by the shortest burst", () => {
     ["14:08", ["10.0.0.1", "10.0.0.2"]],
     ["flat>1ms", ["10.0.0.1"]],
     ["FLAT>1999us flat<2001us", ["10.0.0.1"]],
+    ["flat>1999\u00b5s flat<2001\u03bcs", ["10.0.0.1"]],
     ["bytes>100kB", ["10.0.0.2"]],
     ["load>49% 0.3", ["10.0.0.3"]],
     ["load>50", []],
