@@ -8,25 +8,25 @@ import * as device from "../device/index.ts";
 import type { UnitEntry } from "./entry.ts";
 
 /**
- * For a unit just found: no work of this process can be under way in it, and what another program is
- * at work with is no leftover.
+ * For a unit just found: no work of this process can be under way in it. Each step sees for itself
+ * that no other program is at that work.
  */
 export function heal(entry: UnitEntry): void {
-  const { mac } = entry.info;
-  if (!tunnelend.watchedElsewhere(mac)) clearTunnelCut(entry);
-  if (memcapture.heldElsewhere(mac)) return;
+  clearTunnelCut(entry);
   endEyeScan(entry);
   releaseRing(entry);
   releaseTakeover(entry);
 }
 
+const isCapturedElsewhere = ({ info }: UnitEntry) => memcapture.heldElsewhere(info.mac);
+
 /** The Link Scope silences the capture while it sweeps, and holds the receivers' equalisers. */
-function endEyeScan({ device: unit, info }: UnitEntry): void {
-  const { silenced, held } = device.eyeScanHeal(unit);
-  if (silenced) {
-    console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
-  }
-  if (held) console.log(`[device ${info.id} was left with its equalisers held - released]`);
+function endEyeScan(entry: UnitEntry): void {
+  if (isCapturedElsewhere(entry)) return;
+  const { silenced, held } = device.eyeScanHeal(entry.device);
+  const { id } = entry.info;
+  if (silenced) console.log(`[device ${id} was left with its capture branches silenced - cleared]`);
+  if (held) console.log(`[device ${id} was left with its equalisers held - released]`);
 }
 
 /** The first bitstream whose capture ring can be held. */
@@ -34,7 +34,7 @@ const FPGA_RING_HOLD = 421;
 
 function releaseRing(entry: UnitEntry): void {
   const { id, tenG, fpga } = entry.info;
-  if (!tenG || (fpga ?? 0) < FPGA_RING_HOLD) return;
+  if (!tenG || (fpga ?? 0) < FPGA_RING_HOLD || isCapturedElsewhere(entry)) return;
   if (memcapture.ringRelease(entry)) {
     console.log(`[device ${id} was left with its capture ring held - released]`);
   }
@@ -42,7 +42,7 @@ function releaseRing(entry: UnitEntry): void {
 
 /** Tunnel termination arms the stage again when it is still wanted. */
 function clearTunnelCut({ device: unit, info }: UnitEntry): void {
-  if (!hwAble({ info })) return;
+  if (!hwAble({ info }) || tunnelend.watchedElsewhere(info.mac)) return;
   for (const base of CUT_REGISTERS) {
     if (device.fpgaPeek(unit, base)?.[0]) {
       device.fpgaPoke(unit, base, [0]);
@@ -52,8 +52,9 @@ function clearTunnelCut({ device: unit, info }: UnitEntry): void {
 }
 
 /** A run of the stability bench can keep the timestamps from following a PPS. */
-function releaseTakeover({ device: unit, info }: UnitEntry): void {
-  if ((info.fpga ?? 0) < LATCH_FPGA) return;
+function releaseTakeover(entry: UnitEntry): void {
+  const { device: unit, info } = entry;
+  if ((info.fpga ?? 0) < LATCH_FPGA || isCapturedElsewhere(entry)) return;
   const control = device.fpgaPeek(unit, REG_TSL_CTRL)?.[0] ?? 0;
   if (control & HOLD_TAKEOVER) {
     device.fpgaPoke(unit, REG_TSL_CTRL, [control & ~HOLD_TAKEOVER]);
