@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import * as device from "../device/index.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
-import { answered, counted, readCounters, settledCounters } from "./counters.ts";
+import { answered, counted, droppedByDriver, readCounters, settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 import { DATAPATH_MBPS, loadFrames, startSending } from "./generator.ts";
 import { atSpeed } from "./speed.ts";
@@ -25,7 +25,11 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
   const rungs: Rung[] = [];
   let clean = 0;
   for (const target of LADDER.filter((rate) => rate < lineMbps)) {
-    const rung = await rateStep(test, target);
+    let rung = await rateStep(test, target);
+    if (rung && isHostLate(rung)) {
+      r.note(`${target} Mb/s, first try`, rungText(rung));
+      rung = await rateStep(test, target);
+    }
     if (!rung) {
       r.check("the generator accepts the frame table", false);
       return;
@@ -45,10 +49,14 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
   r.note("highest rate with no frame lost", clean ? highest : "none of the steps was clean");
   const lossy = rungs.find(({ lost }) => lost > 0);
   if (lossy) r.note("first rate that lost frames", `${lossy.target} Mb/s`);
+  if (clean < floor && lossy && isHostLate(lossy) && !r.failed) {
+    return r.skip("this computer did not keep up");
+  }
+  const none = lossy ? "every step lost frames" : "no step was clean";
   r.check(
     "the unit captures cleanly at the rate this model does",
     clean >= floor,
-    clean ? `${clean} Mb/s, expected at least ${floor}` : "every step lost frames",
+    clean ? `${clean} Mb/s, expected at least ${floor}` : none,
   );
   r.headline(clean ? `${highest} with nothing lost` : "no clean rate found");
 }
@@ -60,6 +68,8 @@ interface Rung {
   readonly requested: number;
   readonly captured: number;
   readonly lost: number;
+  /** The frames that the driver had to drop, because nobody came for them in time. */
+  readonly late: number;
   /** Mb/s of capture stream. */
   readonly stream: number;
   readonly crc: number;
@@ -67,11 +77,15 @@ interface Rung {
   readonly sagged: number | null;
 }
 
-function rungText({ requested, captured, lost, stream, crc }: Rung): string {
+/** A loss that says nothing of the unit. */
+const isHostLate = ({ lost, late }: Rung): boolean => lost > 0 && late >= lost;
+
+function rungText({ requested, captured, lost, late, stream, crc }: Rung): string {
   const percent = ((lost / requested) * 100).toFixed(2);
   const frames = `${num(captured)} of ${num(requested)} captured, ${num(lost)} lost (${percent} %)`;
   const errors = crc ? `, ${crc} CRC errors` : "";
-  return `${frames}, ${stream.toFixed(0)} Mb/s of capture stream${errors}`;
+  const dropped = late ? `, ${num(late)} dropped by the driver` : "";
+  return `${frames}, ${stream.toFixed(0)} Mb/s of capture stream${errors}${dropped}`;
 }
 
 /** Long enough for a loss to show. */
@@ -103,6 +117,7 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
   const requested = cycles * templates.length;
 
   const before = answered(readCounters(test));
+  const lateBefore = droppedByDriver(test);
   // Which frame is missing does not matter here, and the comparison would take its time.
   const check = new PcapngCheck([], { bare: true, tag });
   await whileCapturing(test, async () => {
@@ -119,6 +134,7 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
     requested,
     captured: packets,
     lost: Math.max(0, requested - packets),
+    late: droppedByDriver(test) - lateBefore,
     stream: tsSpanNs > 0 ? (bytes * 8000) / tsSpanNs : 0,
     crc: a.crcErrors + b.crcErrors,
     sagged: core < MIN_CORE ? core : null,

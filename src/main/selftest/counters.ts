@@ -8,6 +8,8 @@ export type Bank = readonly number[];
 export const readCounters = ({ dev }: SelfTest): Bank | null =>
   device.counters(dev)?.counters ?? null;
 
+export const droppedByDriver = ({ dev }: SelfTest): number => device.counters(dev)?.dropped ?? 0;
+
 /** For tests that come to nothing without. */
 export function answered(bank: Bank | null): Bank {
   if (!bank) throw new Error("the device did not answer for its counters");

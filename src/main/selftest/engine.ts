@@ -23,6 +23,9 @@ export interface MemoryCapture {
   memStop(): Promise<boolean>;
 }
 
+/** What a run, or a test of it, ends with when its unit was pulled out. */
+export const GONE = "the device went away";
+
 /** The run was told to stop. */
 export class Cancelled extends Error {
   constructor() {
@@ -50,8 +53,10 @@ export class SelfTest {
 
   cancelled = false;
 
-  /** Both ports were found up, facing each other. */
+  /** Both ports were found up, facing each other as far as anybody knows. */
   loopback = false;
+  /** Whether frames have gone from port to port: what then goes missing is the unit's fault. */
+  crossed?: boolean;
   /** The port mode that the run took the unit out of. */
   modeChanged?: "Inline" | "Loopback";
   /** What was set aside, until the first test has noted it. */

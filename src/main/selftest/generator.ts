@@ -88,6 +88,11 @@ export function loadFrames(
   return { templates, tag: roundTag(round), undersize, oversize };
 }
 
-/** Starts sending so many frames. Each has its own gap, so the engine's is never used. */
-export const startSending = (test: SelfTest, count: number, divisor = SAFE_DIVISOR): boolean =>
-  device.pktgenStart(test.dev, 0, gapFor(1024, divisor), count);
+/**
+ * Starts sending so many frames. Each has its own gap, so the engine's is never used. A generator that
+ * did not start still tells the count of the round before.
+ */
+export function startSending(test: SelfTest, count: number, divisor = SAFE_DIVISOR): void {
+  if (device.pktgenStart(test.dev, 0, gapFor(1024, divisor), count)) return;
+  throw new Error("the generator would not start");
+}

@@ -1,5 +1,6 @@
 import { beforeAll, expect, it } from "vitest";
 import { simFail, simSet, useScenario } from "../../../sim/control.ts";
+import { playFrames } from "../../../sim/framefiles.ts";
 import { handleOf } from "../../../sim/testing.ts";
 import { until } from "../../../test/until.ts";
 import { ddHandleOf } from "../../core/memcapture.ts";
@@ -22,6 +23,9 @@ interface Case {
   readonly faults: readonly string[];
 }
 
+const MISSING =
+  "nothing sent from port A reached port B: the self test needs a patch cable between port A and port B";
+
 /** By the name of a unit of its own. */
 const CASES: Readonly<Record<string, Case>> = {
   sound: {
@@ -36,6 +40,43 @@ const CASES: Readonly<Record<string, Case>> = {
     only: "loopback",
     result: "no cable between the ports",
     faults: ["both ports are up: the self test needs a patch cable between port A and port B"],
+  },
+  // Both ports are up, and frames come in: they lead into somebody's network.
+  networked: {
+    like: "loop",
+    keys: { "wire.a": "out", "wire.b": "out", "traffic.b": "lab" },
+    only: "traffic-ab@10G,link@1G,traffic-ab@1G",
+    result: "no loopback between the ports",
+    faults: [MISSING],
+  },
+  "networked-cu": {
+    like: "cu",
+    keys: { "wire.a": "out", "wire.b": "out" },
+    spoil(name) {
+      const frames = [{ at: 0n, badFcs: false, bytes: Buffer.alloc(60) }];
+      for (const port of [0, 1]) playFrames(name, port, frames, 10, 0);
+    },
+    only: "phy-traffic@1G,link-forced@10M,phy-traffic@10M",
+    result: "no loopback between the ports",
+    faults: [MISSING],
+  },
+  sending: {
+    like: "cu",
+    spoil(name) {
+      const endless = { Continuous: 1, LengthBytes: 1518, DestinationNibble: 1, SourceNibble: 0 };
+      const sound = { RandomPayload: 0, PayloadPattern: 0, LowRate: 0, BadFcs: 0 };
+      expect(capture.pktGenStartEx(handleOf(name), 0, { ...endless, ...sound })).toBe(true);
+    },
+    only: "phy-traffic@1G",
+    result: "both directions clean at 1000 Mb/s",
+    faults: [],
+  },
+  idle: {
+    like: "loop",
+    spoil: (name) => simFail(name, "PktGen10GStart", -1, 1),
+    only: "traffic-ab@10G",
+    result: "",
+    faults: ["the generator would not start"],
   },
   inline: {
     like: "loop",

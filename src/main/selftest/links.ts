@@ -17,7 +17,10 @@ import {
   type Speed,
   waitLink,
 } from "./speed.ts";
+import { NO_LOOPBACK } from "./stream.ts";
 import type { TestRun } from "./testrun.ts";
+
+const NEEDS_CABLE = "the self test needs a patch cable between port A and port B";
 
 /** The traffic tests go by what it finds. */
 export async function tLoopback(test: SelfTest, r: TestRun): Promise<void> {
@@ -35,11 +38,30 @@ export async function tLoopback(test: SelfTest, r: TestRun): Promise<void> {
     areUp(links),
     mode
       ? `${mode} mode is on: turn it off on the Ports page - the ports cannot see each other in it`
-      : "the self test needs a patch cable between port A and port B",
+      : NEEDS_CABLE,
   );
-  const why = mode ? `${mode} mode is on` : "no cable between the ports";
-  r.headline(test.loopback ? "both ports up" : why);
+  if (test.loopback) r.headline("both ports up");
+  else if (mode) r.headline(`${mode} mode is on`);
+  else uncabled(r);
 }
+
+const uncabled = (r: TestRun): void => r.headline("no cable between the ports");
+
+/**
+ * Ports that lead to other devices are up as well: only the first frames tell. No further ones are
+ * sent into somebody's network.
+ */
+export function missCable(test: SelfTest, r: TestRun, from: 0 | 1): void {
+  test.loopback = false;
+  test.crossed = false;
+  const [sender, receiver] = from === 0 ? "AB" : "BA";
+  r.check(`nothing sent from port ${sender} reached port ${receiver}`, false, NEEDS_CABLE);
+  uncabled(r);
+}
+
+/** Other devices need not follow the ports to another speed. */
+const leadsElsewhere = ({ crossed, topSpeed }: SelfTest, sp: Speed): boolean =>
+  crossed === false && sp !== topSpeed;
 
 /** The mode that is on, in which neither port sees the other across the cable. */
 function portMode({ entry }: SelfTest): "Loopback" | "Inline" | null {
@@ -54,6 +76,7 @@ function noteLinks(r: TestRun, links: LinkReading | null): void {
 }
 
 export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void> {
+  if (leadsElsewhere(test, sp)) return r.skip(NO_LOOPBACK);
   if (sp.kind === "10g") {
     const { ok, why, at } = await ensureSpeed(test, sp);
     if (!r.check("both ports accept the speed", ok, why)) {
@@ -88,6 +111,7 @@ export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void
 
 /** The ports stay forced until the next step to a speed. */
 export async function tLinkForced(test: SelfTest, r: TestRun, sp: CopperSpeed): Promise<void> {
+  if (leadsElsewhere(test, sp)) return r.skip(NO_LOOPBACK);
   const { ok, why, at } = await ensureCopperSpeed(test, sp, { autoneg: false });
   r.note("auto-negotiation", "off - both ports forced");
   if (at) r.note("link", at);

@@ -5,11 +5,15 @@ import { hasHandle } from "../../core/memcapture.ts";
 import { PACKET_HEAD } from "../../core/shared/pcapng.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import type { SelfTest } from "./engine.ts";
+import { missCable } from "./links.ts";
 import {
+  arrivedSince,
+  BOTH,
   countedSince,
   type PhyCounts,
   phyCounts,
   quietWire,
+  stopOthers,
   whileSending,
 } from "./phygenerator.ts";
 import { atSpeed, type Speed } from "./speed.ts";
@@ -34,14 +38,20 @@ export async function tPhyTraffic(test: SelfTest, r: TestRun, speed: Speed): Pro
   });
   if (!sent) return;
   const { from, to } = sent;
-  if (!from.counts || !to.counts) return r.skip("the device stopped answering");
+  const [first, last] = [from.counts, to.counts];
+  if (!first || !last) return r.skip("the device stopped answering");
 
   const seconds = (to.at - from.at) / 1000;
-  for (const port of [0, 1] as const) {
-    const bytes = countedSince(from.counts, to.counts, port, "bytes");
-    reportPort(r, port, before, to.counts, (bytes * 8) / seconds / 1e6);
-  }
   const { lineMbps } = speed;
+  const mostFrames = (lineMbps * 1e6 * seconds) / (SMALL * 8);
+  const isFilled = (port: 0 | 1) => arrivedSince(first, last, port) >= mostFrames / 10;
+  if (BOTH.some(isFilled)) test.crossed = true;
+  if (!test.crossed) return missCable(test, r, 0);
+
+  for (const port of BOTH) {
+    const bytes = countedSince(first, last, port, "bytes");
+    reportPort(r, port, before, last, (bytes * 8) / seconds / 1e6);
+  }
   r.headline(r.failed ? `errors at ${lineMbps} Mb/s` : `both directions clean at ${lineMbps} Mb/s`);
 }
 
@@ -139,9 +149,13 @@ async function prepared(test: SelfTest, r: TestRun, speed: Speed): Promise<numbe
   if (!test.loopback) {
     r.skip(NO_LOOPBACK);
   } else if (await atSpeed(test, r, speed)) {
-    if (!hasHandle(handle)) r.skip("no handle on this device");
-    else if (await quietWire(test, r, handle)) return handle;
-    else r.headline("the wire was already busy");
+    if (!hasHandle(handle)) {
+      r.skip("no handle on this device");
+      return null;
+    }
+    await stopOthers(r, handle);
+    if (await quietWire(test, r, handle)) return handle;
+    r.headline("the wire was already busy");
   }
   return null;
 }

@@ -28,8 +28,18 @@ export const countedSince = (
   field: keyof PortStatistics,
 ): number => after[port][field] - before[port][field];
 
+/** The frames that have reached a port, damaged ones too. */
+export const arrivedSince = (before: PhyCounts, after: PhyCounts, port: 0 | 1): number =>
+  countedSince(before, after, port, "totalValid") + countedSince(before, after, port, "crcError");
+
 /** The frames that a port cuts short when it stops have landed by then. */
 const LANDED_MS = 600;
+
+export const BOTH = [0, 1] as const;
+
+/** Tells of a generator that somebody else had started. */
+export const noteInherited = (r: TestRun, from = ""): void =>
+  r.note("inherited", `the generator was still running when this test started${from}`);
 
 /** Whatever becomes of the round, neither port sends after it. Null when they would not start. */
 export async function whileSending<Answer>(
@@ -42,9 +52,20 @@ export async function whileSending<Answer>(
     const started = await phyGenBoth(handle, lengthBytes);
     return r.check("both generators start", started) ? await round() : null;
   } finally {
-    for (const port of [0, 1]) capture.pktGenStop(handle, port);
-    await sleep(LANDED_MS);
+    await stopBoth(handle);
   }
+}
+
+async function stopBoth(handle: number): Promise<void> {
+  for (const port of BOTH) capture.pktGenStop(handle, port);
+  await sleep(LANDED_MS);
+}
+
+/** What the Packet Generator page or a test that was killed left running would keep the wire busy. */
+export async function stopOthers(r: TestRun, handle: number): Promise<void> {
+  if (!capture.pktGenStats(handle)?.some(({ running }) => running)) return;
+  noteInherited(r);
+  await stopBoth(handle);
 }
 
 const START_TRIES = 20;
@@ -95,12 +116,13 @@ const RATE_MS = 400;
 /** The frames a second that the busier port receives. */
 async function wireRate(handle: number): Promise<number> {
   const before = phyCounts(handle);
+  const from = performance.now();
   await sleep(RATE_MS);
   const after = phyCounts(handle);
+  const seconds = (performance.now() - from) / 1000;
   if (!before || !after) return 0;
-  const framesOf = (port: 0 | 1) =>
-    countedSince(before, after, port, "totalValid") + countedSince(before, after, port, "crcError");
-  return (Math.max(framesOf(0), framesOf(1)) * 1000) / RATE_MS;
+  const frames = BOTH.map((port) => arrivedSince(before, after, port));
+  return Math.max(...frames) / seconds;
 }
 
 const DROPPED_MS = 1500;

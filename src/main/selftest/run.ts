@@ -5,7 +5,8 @@ import { messageOf } from "../../core/shared/failure.ts";
 import type { Verdict } from "../../core/shared/selftest.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
-import { Cancelled, type SelfTest } from "./engine.ts";
+import { Cancelled, GONE, type SelfTest } from "./engine.ts";
+import { noteInherited } from "./phygenerator.ts";
 import { type PlannedTest, planOf } from "./plan.ts";
 import { keepPorts, neutralise } from "./setaside.ts";
 import { ensureSpeed, waitLink } from "./speed.ts";
@@ -77,7 +78,7 @@ async function runTest(
     error = messageOf(failure);
   }
   // What it then found says nothing of the unit.
-  if (test.isGone) throw new Error("the device went away");
+  if (test.isGone) throw new Error(GONE);
   const { checks, notes, skipped, result, failed } = r;
   const state = skipped !== null ? "skip" : error !== null || failed ? "fail" : "pass";
   const ms = Math.round(performance.now() - startedAt);
@@ -94,7 +95,7 @@ async function stopInherited(
   // Where there is no generator, its registers may read as if it ran.
   if (!test.canGenerate || !device.pktgenStatus(test.dev, 0)?.running) return;
   const from = previous ? ` - left by ${previous.id}` : "";
-  r.note("inherited", `the generator was still running when this test started${from}`);
+  noteInherited(r, from);
   device.pktgenStop(test.dev, 0);
   await settledCounters(test);
 }

@@ -3,7 +3,7 @@
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import * as device from "../device/index.ts";
 import type { PcapngCheck } from "../pcapngcheck.ts";
-import type { SelfTest } from "./engine.ts";
+import { GONE, type SelfTest } from "./engine.ts";
 import type { TestRun } from "./testrun.ts";
 
 /** Why a test of traffic did not run. */
@@ -73,6 +73,8 @@ export interface Drained {
 }
 
 const STALLED_MS = 8000;
+/** The round's own frames are over by then. On a live link the others never are. */
+const OVER_MS = 1500;
 
 interface Draining {
   readonly maxMs?: number;
@@ -82,7 +84,7 @@ interface Draining {
   readonly askEvery?: number;
 }
 
-/** Reads until the generator has finished and nothing more comes. */
+/** Reads until the generator has finished and nothing more of its frames comes. */
 export async function drain(
   test: SelfTest,
   check: PcapngCheck,
@@ -95,10 +97,15 @@ export async function drain(
   let isSending = true;
   let sent = 0;
   let movedAt = start;
+  let own = 0;
+  let ownAt = start;
 
   const askGenerator = () => {
     const status = device.pktgenStatus(test.dev, 0);
-    if (!status) return;
+    if (!status) {
+      if (test.isGone) throw new Error(GONE);
+      return;
+    }
     isSending = status.running;
     if (status.sent !== sent) {
       sent = status.sent;
@@ -115,9 +122,15 @@ export async function drain(
       check.push(chunk);
     },
     (quiet) => {
-      if (performance.now() - start > maxMs) return false;
-      if (isSending && quiet > 0 && quiet % askEvery === 0) askGenerator();
-      return stalledAt === null && (isSending || quiet < quietReads);
+      const now = performance.now();
+      if (now - start > maxMs) return false;
+      if (check.packets > own) {
+        own = check.packets;
+        ownAt = now;
+      }
+      const isOver = now - ownAt > OVER_MS;
+      if (isSending && (isOver || (quiet > 0 && quiet % askEvery === 0))) askGenerator();
+      return stalledAt === null && (isSending || (!isOver && quiet < quietReads));
     },
   );
   return { firstAt, lastAt, stalledAt };

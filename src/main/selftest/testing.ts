@@ -54,5 +54,7 @@ export async function runOn(
   return { tests, done, log };
 }
 
-export const faultsOf = ({ checks }: TestEnd): string[] =>
-  checks.filter(({ ok }) => !ok).map(({ name, detail }) => `${name}: ${detail}`);
+export const faultsOf = ({ checks, error }: TestEnd): string[] => [
+  ...checks.filter(({ ok }) => !ok).map(({ name, detail }) => `${name}: ${detail}`),
+  ...(error === null ? [] : [error]),
+];

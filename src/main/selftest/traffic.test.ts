@@ -1,5 +1,5 @@
 import { beforeAll, expect, it } from "vitest";
-import { useScenario } from "../../../sim/control.ts";
+import { simSet, useScenario } from "../../../sim/control.ts";
 import { until } from "../../../test/until.ts";
 import * as capture from "../capture.ts";
 import { faultsOf, runOn } from "./testing.ts";
@@ -34,6 +34,15 @@ const CASES: Readonly<Record<string, Case>> = {
     faults: [
       "the rails held up: VCCINT fell to 0.880 V at 1000 Mb/s - the climb stopped there",
       "the unit captures cleanly at the rate this model does: 500 Mb/s, expected at least 1000",
+    ],
+  },
+  dark: {
+    keys: { sag: "0.85@400" },
+    only: "bandwidth",
+    result: "no clean rate found",
+    faults: [
+      "the rails held up: VCCINT fell to 0.850 V at 500 Mb/s - the climb stopped there",
+      "the unit captures cleanly at the rate this model does: no step was clean",
     ],
   },
   sound: {
@@ -74,15 +83,18 @@ const CASES: Readonly<Record<string, Case>> = {
   },
 };
 
+const LATE = "late";
+
 beforeAll(async () => {
-  const names = Object.keys(CASES);
+  const names = [...Object.keys(CASES), LATE];
   useScenario({
     unplug: ["tap", "gen", "cu", "spe"],
     add: Object.fromEntries(names.map((name) => [name, "loop"])),
     units: Object.fromEntries(
-      Object.entries(CASES).map(([name, { keys }]) => [name, { "wire.a": `${name}.b`, ...keys }]),
+      names.map((name) => [name, { "wire.a": `${name}.b`, ...CASES[name]?.keys }]),
     ),
   });
+  simSet(LATE, "cap.ceiling", 300);
   await until(() => capture.deviceIds().length === names.length + 1);
 });
 
@@ -96,3 +108,13 @@ it.concurrent.each(Object.entries(CASES))(
   },
   60_000,
 );
+
+it.concurrent("the unit is not blamed for what the computer came too late for", async () => {
+  // What goes missing is the driver's loss, as far as its counter tells.
+  const dropping = setInterval(() => simSet(LATE, "softdrop", "+1000000"), 500);
+  const { tests, log } = await runOn(LATE, { only: ["bandwidth"] });
+  clearInterval(dropping);
+  expect(tests).toMatchObject([{ state: "skip", skipped: "this computer did not keep up" }]);
+  expect(tests[0]?.notes).toHaveProperty("500 Mb/s, first try");
+  expect(log).toEqual([]);
+}, 60_000);
