@@ -221,7 +221,6 @@ describe.each([
     const killed = manager;
     await click("Deep scan");
     await until(isSweeping);
-    kill("devicehost"); // else it gives the unit back by itself
     process.kill(killed.pid, "SIGKILL");
     await killed.ended;
     try {

@@ -5,10 +5,11 @@
 
 import * as benchlock from "../core/benchlock.ts";
 import { keepDetectors } from "../core/keepdetectors.ts";
-import { captureRefusal } from "../core/memcapture.ts";
+import { captureRefusal, ddHandleOf } from "../core/memcapture.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../core/shared/selftest.ts";
 import * as testlock from "../core/testlock.ts";
 import { type MemoryCapture, SelfTest, type TestedUnit } from "./selftest/engine.ts";
+import { giveBackAside } from "./selftest/leftaside.ts";
 import { run } from "./selftest/run.ts";
 
 export type { MemoryCapture };
@@ -47,6 +48,8 @@ async function begin(test: SelfTest): Promise<void> {
     if (benchlock.heldElsewhere(mac)) throw new Error(benchlock.GENERATOR_TAKEN);
     const refusal = await captureRefusal(test.entry);
     if (refusal) throw new Error(refusal);
+    const handle = await ddHandleOf(test.entry);
+    if (handle !== null) await giveBackAside({ handle, mac });
     // Older units turn their detectors on with each capture.
     await keepDetectors(test.entry, () => run(test));
   } finally {

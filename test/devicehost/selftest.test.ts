@@ -1,6 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { simGet } from "../../sim/control.ts";
+import { handleOf } from "../../sim/testing.ts";
+import * as capture from "../../src/main/capture.ts";
 import { folder, host, LOOP, listed, soon, start, startAnother, TAP } from "./host.ts";
 
 const run = (id: number, ...only: string[]) =>
@@ -58,7 +60,8 @@ test("a unit that another program tests is left to it, and the readings say so",
   await soon(() => expect(host.lastReading(host.idOf(LOOP))?.counters).toBeDefined());
 });
 
-test("a host that ends in the middle of a self test gives the unit back first", async () => {
+/** Slicing is on, and two packet types stay out, when the test begins that sets both aside. */
+async function testObstructed(): Promise<ReturnType<typeof settings>> {
   start("loop");
   await listed(LOOP);
   const id = host.idOf(LOOP);
@@ -72,8 +75,26 @@ test("a host that ends in the middle of a self test gives the unit back first", 
 
   await run(id, "armed-late");
   await soon(() => expect(host.selfTest.at(-1)).toMatchObject({ state: "running" }));
-  expect(settings()).toEqual({ slicing: 0, types: String(0xffff_ffff_ffff_ffffn) });
+  expect(settings()).toEqual(OPEN);
+  return before;
+}
+
+const OPEN = { slicing: 0, types: String(0xffff_ffff_ffff_ffffn) };
+
+test("a host that ends in the middle of a self test gives the unit back first", async () => {
+  const before = await testObstructed();
   await sleep(3000);
   expect(await host.quit()).toBe(0);
   expect(settings()).toEqual(before);
+});
+
+test("after a self test that was killed, the unit has back what nobody has changed since", async () => {
+  const before = await testObstructed();
+  host.process.kill("SIGKILL");
+  await host.exited();
+  expect(settings()).toEqual(OPEN);
+  const udpOnly = 0xffff_ffff_ffff_feffn;
+  capture.typeFilterSet(await soon(() => handleOf("loop")), udpOnly);
+  startAnother();
+  await soon(() => expect(settings()).toEqual({ ...before, types: String(udpOnly) }));
 });

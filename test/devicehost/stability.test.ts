@@ -231,3 +231,21 @@ test("leaves both units as they were, whatever ends the run", async () => {
   await host.quit();
   expect(await sends(other)).toBe(false);
 });
+
+test("a generator does not outlive the host that sent with it, unless somebody wants it to", async () => {
+  for (const isWanted of [false, true]) {
+    await begin();
+    vi.stubEnv("HOME", folder);
+    await run(tap, { genId: gen });
+    host.process.kill("SIGKILL");
+    await host.exited();
+    if (isWanted) {
+      const tried = await tool(`pktgen start -d ${GENERATOR}`);
+      expect(tried).toMatchObject({ code: 0 });
+    }
+    const next = startAnother();
+    await soon(() => next.idOf(GENERATOR));
+    expect(await sends(next)).toBe(isWanted);
+    await next.quit();
+  }
+});

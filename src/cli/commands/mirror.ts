@@ -3,6 +3,7 @@ import { takeStream } from "../../core/memcapture.ts";
 import { SHORTEST_BLOCK } from "../../core/shared/pcapng.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
+import { giveBackAside } from "../../main/selftest/leftaside.ts";
 import { brief, failed, refuse, undone } from "../answers.ts";
 import { countOf } from "../args.ts";
 import type { Answer, Call, Commands } from "../command.ts";
@@ -22,6 +23,7 @@ async function mirror({ opts, words: [word = "get"] }: Call): Promise<Answer> {
   const owner = takeStream(unit.mac);
   if (owner) return failed(unit, owner);
   try {
+    await giveBackAside(unit);
     return startsOnly ? startOnly(unit) : await record(unit, path, seconds);
   } finally {
     capturelock.release(unit.mac);

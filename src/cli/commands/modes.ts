@@ -1,4 +1,3 @@
-import { speedChosen } from "../../core/droppedlink.ts";
 import * as capture from "../../main/capture.ts";
 import { report, undone } from "../answers.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
@@ -32,7 +31,6 @@ async function speedmode({ opts, words: [word = "show", value] }: Call): Promise
         ? capture.setSpeedMode10GAll(unit.handle, oneGig)
         : capture.setSpeedMode10G(unit.handle, port, oneGig);
     if (!set) return undone(unit, noun);
-    speedChosen(unit.mac, port);
   } else if (word !== "show") {
     return die("speedmode: show, or set [--port A|B] <1g|10g>");
   }

@@ -12,6 +12,7 @@ async function selfTest({ opts, say }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const names = new Map<string, string>();
   const rounds: (Omit<TestEnd, "phase" | "ms"> & { name: string })[] = [];
+  const warnings: string[] = [];
   let done: RunEnd | undefined;
 
   const follow = (message: SelfTestMessage) => {
@@ -19,7 +20,9 @@ async function selfTest({ opts, say }: Call): Promise<Answer> {
       for (const { id, name } of message.tests) names.set(id, name);
       say(`${unitLine(unit)}: ${message.tests.length} rounds`);
     } else if (message.phase === "log") {
-      if (message.warning) console.error(message.line);
+      if (!message.warning) return;
+      warnings.push(message.line);
+      console.error(message.line);
     } else if (message.phase === "done") {
       done = message;
     } else if (message.phase === "test" && message.state !== "running") {
@@ -37,7 +40,15 @@ async function selfTest({ opts, say }: Call): Promise<Answer> {
   const verdict = fail > 0 ? "FAILED" : "PASSED";
   const seconds = Math.round(ms / 1000);
   return {
-    record: { ...unitRecord(unit), passed: pass, failed: fail, skipped: skip, ms, rounds },
+    record: {
+      ...unitRecord(unit),
+      passed: pass,
+      failed: fail,
+      skipped: skip,
+      ms,
+      rounds,
+      warnings,
+    },
     text: [`${verdict} - ${pass} passed, ${fail} failed, ${skip} skipped in ${seconds} s`],
     failed: fail > 0,
   };

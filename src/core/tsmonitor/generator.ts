@@ -17,7 +17,7 @@ export function startFrames(unit: device.Device, { rate, ports }: MonitorConfig)
   const table = sending.map((port) => ({ data, gapWords, gapMaxWords: gapWords, port }));
   if (!device.pktgenLoad(unit, 0, table)) throw new Error("the generator would not load");
   device.pktgenRoute(unit, ROUTE_PER_FRAME);
-  if (!device.pktgenStart(unit, 0, gapWords, ENDLESS)) {
+  if (!device.pktgenStart(unit, 0, gapWords, ENDLESS, true)) {
     throw new Error("the generator would not start");
   }
 }

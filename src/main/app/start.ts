@@ -133,9 +133,7 @@ export async function start(): Promise<void> {
     process.on(signal, async () => {
       staysOpen = false;
       ending = true;
-      // one that still opens may wait for an answer of its user
-      const open = await Promise.race([window, null]);
-      if (open) open.close();
+      if (window) (await window).close();
       else quit();
     });
   }

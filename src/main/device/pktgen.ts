@@ -1,5 +1,6 @@
 import { MAX_FRAMES } from "../../core/shared/generatorframe.ts";
 import type { GeneratorProfile } from "../../core/shared/unitrecords.ts";
+import { unitNotes } from "../../core/unitnotes.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
 import { fpgaVersion } from "./detector.ts";
 import type { Device } from "./device.ts";
@@ -126,6 +127,11 @@ export function pktgenProfileGet(device: Device) {
   return handle === null ? null : device.ctrl.pktgenProfileGetApi(handle);
 }
 
+/** The generators that are to send only for as long as the program lives that started them. */
+const tied = unitNotes("generating");
+
+export const pktgenIsTied = ({ ctrl, id }: Device): boolean => tied.find(ctrl.mac(id)) !== null;
+
 /**
  * Starts the engine. One whose function bit is down reports a start and sends nothing, so where the
  * bit would not go up the answer is what the engine then does.
@@ -135,7 +141,11 @@ export function pktgenStart(
   _port: number,
   gapWords: number,
   frameCount: number,
+  isTied = false,
 ): boolean {
+  const mac = device.ctrl.mac(device.id);
+  if (isTied) tied.leave(mac, {});
+  else tied.remove(mac);
   const enabled = enableGenerator(device);
   if (!device.ctrl.pktgenStartApi(device.id, gapWords, frameCount)) return false;
   device.sent = { last: 0, before: 0 };
@@ -154,6 +164,7 @@ function enableGenerator(device: Device): boolean {
 /** Stops the engine and puts it back into reset. */
 export function pktgenStop(device: Device, _port: number): boolean {
   const stopped = device.ctrl.pktgenStopApi(device.id);
+  if (stopped) tied.remove(device.ctrl.mac(device.id));
   featureMask(device, 0, GENERATOR_FUNCTION);
   return stopped;
 }

@@ -2,7 +2,6 @@
 
 import { setImmediate as afterReply } from "node:timers/promises";
 import { GENERATOR_TAKEN } from "../../core/benchlock.ts";
-import { speedChosen } from "../../core/droppedlink.ts";
 import { BEING_WRITTEN } from "../../core/flashwrite.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -42,8 +41,6 @@ const ALWAYS: ReadonlySet<string> = new Set([
 /** Their answer can say why; the others fail with the same sentence. */
 const SAYS_WHY: ReadonlySet<string> = new Set([
   "cap start",
-  "cap eyePower",
-  "cap eyeAlign",
   "cap stopLeftover",
   "cap timingSet",
   "diag syncSet",
@@ -118,9 +115,7 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
   if (method === "restart") expectRestart(entry);
   const changed = RENEWS.get(method);
   if (changed) renew(entry, changed);
-  const answer = operation(entry.device, ...args);
-  if (method === "setSpeedMode" && answer === true) speedChosen(entry.info.mac, args[0] as number);
-  return answer;
+  return operation(entry.device, ...args);
 }
 
 function diagCall(entry: UnitEntry, op: string, args: unknown[]): unknown {

@@ -24,7 +24,6 @@ import { startCapture, stopCapture } from "./diskcapture.ts";
 import { captureLost } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
-import { alignRing, powerSampler, releaseReceivers } from "./eyescan.ts";
 import { scan, writersChanged } from "./scan.ts";
 import { benchCaptures } from "./stabilitybench.ts";
 import { startUpdate, updateProgress } from "./update.ts";
@@ -39,8 +38,6 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   stopLeftover,
   eyeRead,
   eyeHeal,
-  eyePower: powerSampler,
-  eyeAlign: alignRing,
   eepromRead: ({ device: unit }, offset, length) => device.eepromRead(unit, offset, length),
   eepromErase: (entry) => device.eepromErase(entry.device),
   eepromEraseConfig: (entry) => device.eepromEraseConfig(entry.device),
@@ -136,7 +133,8 @@ async function memStop(entry: UnitEntry): Promise<boolean> {
 
 /** A window that died in a scan left the unit as that had it, and maybe a memory capture armed. */
 async function eyeHeal(entry: UnitEntry): Promise<boolean> {
-  const { silenced } = releaseReceivers(entry);
+  if (memcapture.heldElsewhere(entry.info.mac)) return false; // another program's scan
+  const { silenced } = device.eyeScanHeal(entry.device);
   return !silenced || memStop(entry);
 }
 

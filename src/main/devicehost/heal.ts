@@ -1,12 +1,13 @@
 /** Clears what a killed program can leave armed in a unit. */
 
+import * as benchlock from "../../core/benchlock.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { HOLD_TAKEOVER, LATCH_FPGA, REG_TSL_CTRL } from "../../core/tsmonitor.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as device from "../device/index.ts";
+import { giveBackAside } from "../selftest/leftaside.ts";
 import type { UnitEntry } from "./entry.ts";
-import { endEyeScan } from "./eyescan.ts";
 
 /**
  * For a unit just found: no work of this process can be under way in it. Each step sees for itself
@@ -17,9 +18,20 @@ export function heal(entry: UnitEntry): void {
   endEyeScan(entry);
   releaseRing(entry);
   releaseTakeover(entry);
+  stopBench(entry);
+  endSelfTest(entry).catch(() => {});
 }
 
 const isCapturedElsewhere = ({ info }: UnitEntry) => memcapture.heldElsewhere(info.mac);
+
+/** The Link Scope silences the capture while it sweeps, and holds the receivers' equalisers. */
+function endEyeScan(entry: UnitEntry): void {
+  if (isCapturedElsewhere(entry)) return;
+  const { silenced, held } = device.eyeScanHeal(entry.device);
+  const { id } = entry.info;
+  if (silenced) console.log(`[device ${id} was left with its capture branches silenced - cleared]`);
+  if (held) console.log(`[device ${id} was left with its equalisers held - released]`);
+}
 
 /** The first bitstream whose capture ring can be held. */
 const FPGA_RING_HOLD = 421;
@@ -33,7 +45,7 @@ function releaseRing(entry: UnitEntry): void {
 }
 
 /** Tunnel termination arms the stage again when it is still wanted. */
-export function clearTunnelCut({ device: unit, info }: UnitEntry): void {
+function clearTunnelCut({ device: unit, info }: UnitEntry): void {
   if (!hwAble({ info }) || tunnelend.watchedElsewhere(info.mac)) return;
   for (const base of CUT_REGISTERS) {
     if (device.fpgaPeek(unit, base)?.[0]) {
@@ -51,5 +63,19 @@ function releaseTakeover(entry: UnitEntry): void {
   if (control & HOLD_TAKEOVER) {
     device.fpgaPoke(unit, REG_TSL_CTRL, [control & ~HOLD_TAKEOVER]);
     console.log(`[device ${info.id} was left with the GPS takeover held off - released]`);
+  }
+}
+
+/** It would send for weeks. */
+function stopBench({ device: unit, info }: UnitEntry): void {
+  if (!device.pktgenIsTied(unit) || benchlock.heldElsewhere(info.mac)) return;
+  device.pktgenStop(unit, 0);
+  console.log(`[device ${info.id} was left sending for a stability bench - stopped]`);
+}
+
+/** Slicing and filters would stay off without a word. */
+async function endSelfTest({ info: { id, mac } }: UnitEntry): Promise<void> {
+  for (const what of await giveBackAside({ handle: id, mac })) {
+    console.log(`[device ${id} was left with its ${what} set aside for a self test - given back]`);
   }
 }

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeAll, describe, expect, it } from "vitest";
-import { simFail, simGet, useScenario } from "../../../sim/control.ts";
+import { simFail, simGet, simUnplug, useScenario } from "../../../sim/control.ts";
 import { captureToDisk } from "../../../sim/diskcapture.ts";
 import { handleOf } from "../../../sim/testing.ts";
 import { until } from "../../../test/until.ts";
@@ -14,7 +14,7 @@ import * as capture from "../capture.ts";
 import * as selftest from "../selftest.ts";
 import { faultsOf, runOn } from "./testing.ts";
 
-const UNITS = ["whole", "stopped", "broken", "stubborn", "tested", "busy"];
+const UNITS = ["whole", "stopped", "broken", "stubborn", "tested", "busy", "pulled"];
 
 beforeAll(async () => {
   useScenario({
@@ -55,6 +55,7 @@ const SENDING_MS = 5000;
 
 const settingsOf = (id: number) => ({
   features: capture.featuresGet(id),
+  raw: capture.rawFrameGet(id),
   types: capture.typeFilterGet(id),
   fields: capture.fieldFilterGet(id),
   pattern: capture.dpiGet(id),
@@ -75,6 +76,7 @@ function obstruct(id: number): ReturnType<typeof settingsOf> {
     Slicing: 1,
     SlicingLength: 100,
   });
+  capture.rawFrameSet(id, true);
   capture.typeFilterSet(id, 0xffff_ffff_ffff_ffffn ^ TCP_AND_UDP);
   capture.fieldFilterSet(id, Uint8Array.of(1, 2, 3), true);
   capture.dpiSet(id, Uint8Array.of(4, 5, 6), 7, true);
@@ -90,6 +92,7 @@ const SET_ASIDE = [
   "the receivers' equalisers were held - an eye scan that did not finish",
   "port B was not being captured",
   "slicing was on at 100 bytes",
+  "frames were being captured with their preamble",
   "2 packet types were not being captured",
   "a field filter was set",
   "a pattern filter was set",
@@ -140,6 +143,19 @@ describe.concurrent("a unit has its settings back", () => {
     });
     await expect(run).rejects.toThrow("the pipe is closed");
     expect(settingsOf(handleOf("broken"))).toEqual(before);
+  });
+
+  it("or is missed at once when it was pulled out", async () => {
+    let pulledAt = 0;
+    const run = runOn("pulled", { only: ["armed-late"] }, ({ phase }) => {
+      if (phase !== "test") return;
+      setTimeout(() => {
+        pulledAt = performance.now();
+        simUnplug("pulled");
+      }, SENDING_MS);
+    });
+    await expect(run).rejects.toThrow("the device went away");
+    expect(performance.now() - pulledAt).toBeLessThan(15_000);
   });
 
   it("as far as it takes them", async () => {

@@ -5,7 +5,6 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
-import { writeFeatures } from "../../core/featurewrite.ts";
 import { ddHandleOf } from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -15,28 +14,8 @@ import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
-
-/** A setting that is in the way. */
-interface Obstacle {
-  readonly what: string;
-  /** What the user had set. */
-  readonly lines: readonly string[];
-  readonly clear: () => boolean | Promise<boolean>;
-  readonly restore: () => unknown;
-}
-
-type Finder = (test: SelfTest, handle: number) => Obstacle | null;
-
-/** Each with what a failure in it is told as. */
-const FINDERS: readonly (readonly [trouble: string, find: Finder])[] = [
-  ["could not set the capture features", captureFeatures],
-  ["could not read the packet type filter", typeFilter],
-  ["could not read the field filter", fieldFilter],
-  ["could not read the pattern filter", patternFilter],
-  ["could not read the traffic profile", trafficProfile],
-  ["could not read the tunnel endpoints", tunnelEndpoints],
-  ["could not read the tunnel filters", tunnelFilters],
-];
+import { forgetAside, noteAside } from "./leftaside.ts";
+import { ENDPOINTS, FEATURES, SETTINGS, type Setting, type SetUnit } from "./settings.ts";
 
 /** Never throws: the tests find out what a setting that stayed comes to. */
 export async function neutralise(test: SelfTest): Promise<void> {
@@ -46,21 +25,53 @@ export async function neutralise(test: SelfTest): Promise<void> {
     return;
   }
   endEyeScan(test);
-  for (const [trouble, find] of FINDERS) {
-    try {
-      const found = find(test, handle);
-      if (found) await setAside(test, found);
-    } catch (failure) {
-      test.warn(`${trouble}: ${messageOf(failure)}`);
-    }
+  const { mac, tenG } = test.entry.info;
+  for (const setting of SETTINGS) {
+    if (setting.onlyTenG && !tenG) continue;
+    await tried(test, setting.trouble, () => setAside(test, { handle, mac }, setting));
   }
+  await tried(test, "could not read the tunnel filters", () => letAllThrough(test));
   for (const line of test.cleared) test.log(`set aside for the run: ${line}`);
 }
 
-async function setAside(test: SelfTest, { what, lines, clear, restore }: Obstacle): Promise<void> {
-  if (!(await clear())) throw new Error("the device refused it");
-  test.cleared.push(...lines);
-  test.onExit(what, restore);
+async function tried(test: SelfTest, trouble: string, work: () => unknown): Promise<void> {
+  try {
+    await work();
+  } catch (failure) {
+    test.warn(`${trouble}: ${messageOf(failure)}`);
+  }
+}
+
+const REFUSED = "the device refused it";
+
+async function setAside(test: SelfTest, unit: SetUnit, setting: Setting): Promise<void> {
+  const found = setting.read(unit);
+  const set = found && setting.opened(found);
+  if (!found || !set || Object.keys(set).length === 0) return;
+  const open = { ...found, ...set };
+  noteAside(unit.mac, { what: setting.what, found, set });
+  if (!(await setting.write(unit, open, found))) {
+    forgetAside(unit.mac, setting.what);
+    throw new Error(REFUSED);
+  }
+  test.cleared.push(...setting.lines(found));
+  test.onExit(setting.what, async () => {
+    const isBack = await setting.write(unit, found, open);
+    if (isBack || test.isGone) forgetAside(unit.mac, setting.what);
+    return isBack;
+  });
+  if (setting === FEATURES) await modeChanged(test, found as DeviceFeatures);
+  // An address just announced would be counted among the first round's frames.
+  if (setting === ENDPOINTS) await settledCounters(test);
+}
+
+/** A change of the port mode takes both links down, and they need so long to return. */
+const MODE_CHANGE_MS = 2500;
+
+async function modeChanged(test: SelfTest, found: DeviceFeatures): Promise<void> {
+  if (found.InlineMode === 1) test.modeChanged = "Inline";
+  else if (found.Loopback === 1) test.modeChanged = "Loopback";
+  if (test.modeChanged) await sleep(MODE_CHANGE_MS);
 }
 
 /**
@@ -77,141 +88,25 @@ function endEyeScan({ dev, cleared }: SelfTest): void {
   }
 }
 
-/** A change of the port mode takes both links down, and they need so long to return. */
-const MODE_CHANGE_MS = 2500;
-
-const IN_THE_WAY = [
-  "InlineMode",
-  "Loopback",
-  "DisablePortA",
-  "DisablePortB",
-  "Slicing",
-  "StatisticsOnly",
-] as const satisfies readonly (keyof DeviceFeatures)[];
-
-function captureFeatures(test: SelfTest, handle: number): Obstacle | null {
-  const found = capture.featuresGet(handle);
-  const set = IN_THE_WAY.filter((name) => found?.[name] === 1);
-  if (!found || set.length === 0) return null;
-  const open = { ...found, ...Object.fromEntries(set.map((name) => [name, 0])) };
-  const unit = { handle, mac: test.entry.info.mac };
-  return {
-    what: "capture features",
-    lines: featureLines(found),
-    async clear() {
-      if (!(await writeFeatures(unit, open, found))) return false;
-      if (found.InlineMode === 1) test.modeChanged = "Inline";
-      else if (found.Loopback === 1) test.modeChanged = "Loopback";
-      if (test.modeChanged) await sleep(MODE_CHANGE_MS);
-      return true;
-    },
-    restore: () => writeFeatures(unit, found, open),
-  };
-}
-
-/** The port mode is told by the test of the patch cable. */
-function featureLines(found: DeviceFeatures): string[] {
-  const lines: string[] = [];
-  const ports = [found.DisablePortA === 1 ? "A" : "", found.DisablePortB === 1 ? "B" : ""];
-  const which = ports.filter(Boolean).join(" and ");
-  if (which) lines.push(`port ${which} was not being captured`);
-  if (found.Slicing === 1) lines.push(`slicing was on at ${found.SlicingLength} bytes`);
-  if (found.StatisticsOnly === 1) lines.push("the unit was in statistics-only mode");
-  return lines;
-}
-
-function typeFilter(_: SelfTest, handle: number): Obstacle | null {
-  const found = capture.typeFilterGet(handle);
-  if (found === null || found === device.ALL_TYPES) return null;
-  const blocked = [...(found ^ device.ALL_TYPES).toString(2)].filter((bit) => bit === "1").length;
-  const types = blocked === 1 ? "packet type was" : "packet types were";
-  return {
-    what: "packet type filter",
-    lines: [`${blocked} ${types} not being captured`],
-    clear: () => capture.typeFilterSet(handle, device.ALL_TYPES),
-    restore: () => capture.typeFilterSet(handle, found),
-  };
-}
-
-function fieldFilter(_: SelfTest, handle: number): Obstacle | null {
-  const found = capture.fieldFilterGet(handle);
-  if (!found?.enabled) return null;
-  return {
-    what: "field filter",
-    lines: ["a field filter was set"],
-    clear: () => capture.fieldFilterSet(handle, found.rec, false),
-    restore: () => capture.fieldFilterSet(handle, found.rec, true),
-  };
-}
-
-function patternFilter(_: SelfTest, handle: number): Obstacle | null {
-  const found = capture.dpiGet(handle);
-  if (!found?.enabled) return null;
-  return {
-    what: "pattern filter",
-    lines: ["a pattern filter was set"],
-    clear: () => capture.dpiSet(handle, found.data, found.mask, false),
-    restore: () => capture.dpiSet(handle, found.data, found.mask, true),
-  };
-}
-
-/** It changes the gaps by itself, and a round works its time out from the gap. */
-function trafficProfile({ dev, entry }: SelfTest): Obstacle | null {
-  const found = entry.info.tenG ? device.pktgenProfileGet(dev) : null;
-  if (!found) return null;
-  const { mode, jitterWords, rateDomain, oscillate, minWords, maxWords, stepEighths } = found;
-  if (!(mode || jitterWords || rateDomain || oscillate || minWords || maxWords || stepEighths)) {
-    return null;
-  }
-  return {
-    what: "traffic profile",
-    lines: ["the generator was carrying a traffic profile"],
-    clear: () => device.pktgenProfileSet(dev, device.NO_PROFILE),
-    restore: () => device.pktgenProfileSet(dev, found),
-  };
-}
-
-const PORTS = [0, 1] as const;
-
-/** The unit announces their addresses by itself, in the middle of a round. */
-function tunnelEndpoints(test: SelfTest, handle: number): Obstacle | null {
-  const found = PORTS.flatMap((port) => {
-    const endpoint = capture.tunnelEndpointGet(handle, port);
-    return endpoint?.enabled ? [{ ...endpoint, port }] : [];
-  });
-  if (found.length === 0) return null;
-  const setAll = (enabled: boolean) =>
-    found.every(({ port, ip, vlan }) =>
-      capture.tunnelEndpointSet(handle, port, enabled, ip.split(".").map(Number), vlan),
-    );
-  return {
-    what: "tunnel endpoints",
-    lines: found.map(({ port, ip }) => `port ${"AB"[port]} was answering for ${ip}`),
-    async clear() {
-      if (!setAll(false)) return false;
-      // One just announced would be counted among the first round's frames.
-      await settledCounters(test);
-      return true;
-    },
-    restore: () => setAll(true),
-  };
-}
-
-/** A port that terminates a tunnel lets nothing else through. */
-function tunnelFilters({ dev, entry }: SelfTest): Obstacle | null {
-  if (!hwAble(entry)) return null;
-  const found = PORTS.flatMap((port) => {
-    const register = CUT_REGISTERS[port];
+/**
+ * A port that terminates a tunnel lets nothing else through. The program that does so sets it, and no
+ * other may after a test that was killed: frames would be hidden with nobody there to say so.
+ */
+function letAllThrough(test: SelfTest): void {
+  const { dev, entry } = test;
+  if (!hwAble(entry)) return;
+  const found = CUT_REGISTERS.flatMap((register, port) => {
     const value = device.fpgaPeek(dev, register)?.[0];
     return value ? [{ port, register, value }] : [];
   });
-  if (found.length === 0) return null;
-  return {
-    what: "tunnel filters",
-    lines: found.map(({ port }) => `port ${"AB"[port]} was letting one tunnel through`),
-    clear: () => found.every(({ register }) => device.fpgaPoke(dev, register, [0])),
-    restore: () => found.every(({ register, value }) => device.fpgaPoke(dev, register, [value])),
-  };
+  if (found.length === 0) return;
+  if (!found.every(({ register }) => device.fpgaPoke(dev, register, [0]))) throw new Error(REFUSED);
+  test.cleared.push(
+    ...found.map(({ port }) => `port ${"AB"[port]} was letting one tunnel through`),
+  );
+  test.onExit("tunnel filters", () =>
+    found.every(({ register, value }) => device.fpgaPoke(dev, register, [value])),
+  );
 }
 
 /** What the tests themselves change, for the end of the run. */

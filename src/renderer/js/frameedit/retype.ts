@@ -62,9 +62,8 @@ export function retype(
   let { data } = written;
   if (delta !== 0) {
     // The first bytes of an empty field belong with what stands before them.
-    const fills = len === 0;
-    const inside = fills ? start - 1 : at;
-    const grown = growLengths(layers, data, at, delta, { inside, fills });
+    const inside = len === 0 ? start - 1 : at;
+    const grown = growLengths(layers, data, at, delta, { inside });
     if ("error" in grown) {
       return grown;
     }
