@@ -38,9 +38,9 @@ interface Record {
   fraction?: number;
 }
 
-function pcap(records: Record[], magic = 0xa1b2c3d4, order: Order = "LE"): Buffer {
+function pcap(records: Record[], magic = 0xa1b2c3d4, order: Order = "LE", linkType = 1): Buffer {
   return Buffer.concat([
-    words(order, magic, 0x00040002, 0, 0, 262144, 1),
+    words(order, magic, 0x00040002, 0, 0, 262144, linkType),
     ...records.flatMap(({ data, original = data.length, seconds = 0, fraction = 0 }) => [
       words(order, seconds, fraction, data.length, original),
       data,
@@ -57,7 +57,7 @@ function block(order: Order, type: number, body: Buffer): Buffer {
 const section = (order: Order) => block(order, 0x0a0d0d0a, words(order, 0x1a2b3c4d, 1, 0, 0));
 
 /** An interface whose resolution follows an option that has nothing to do with it. */
-function iface(order: Order, resolution?: number): Buffer {
+function iface(order: Order, resolution?: number, linkType = 1): Buffer {
   const option = (code: number, value: Buffer) => {
     const head = Buffer.alloc(4);
     head[`writeUInt16${order}`](code, 0);
@@ -65,7 +65,9 @@ function iface(order: Order, resolution?: number): Buffer {
     return Buffer.concat([head, Buffer.concat([value], 4)]);
   };
   const options = resolution === undefined ? [] : [option(9, Buffer.of(resolution))];
-  const body = [words(order, 1, 0), option(2, Buffer.from("en0")), ...options, words(order, 0)];
+  const type = Buffer.alloc(4);
+  type[`writeUInt16${order}`](linkType);
+  const body = [type, words(order, 0), option(2, Buffer.from("en0")), ...options, words(order, 0)];
   return block(order, 1, Buffer.concat(body));
 }
 
@@ -172,6 +174,35 @@ describe("pcapng files", () => {
       broken.writeUInt32LE(length, section("LE").length + iface("LE").length + 4);
       expect(readCapture(broken).error).toBe("No frames found in the file");
     }
+  });
+});
+
+describe("captures of other links than Ethernet", () => {
+  const frames = [{ data: bytes(60) }];
+  const none = "No Ethernet frames in this file";
+
+  it.each([
+    ["Wi-Fi", 105, none],
+    ["all of Linux's interfaces, with the FCS told", 0x4400_0071, none],
+    ["Ethernet, with the FCS told", 0x4400_0001, ""],
+    ["a link of its user's own", 147, ""],
+  ])("%s", (_, linkType, error) => {
+    for (const order of ["LE", "BE"] as const) {
+      const read = readCapture(pcap(frames, 0xa1b2c3d4, order, linkType));
+      expect(read).toMatchObject({ skipped: error ? 1 : 0, error });
+    }
+  });
+
+  it.each(["LE", "BE"] as const)("count as skipped beside one: %s", (order) => {
+    const simple = block(order, 3, Buffer.concat([words(order, 50), bytes(50)]));
+    const faces = [section(order), iface(order, 9, 276), iface(order)];
+    const foreign = [packet(order, 0, 1, bytes(60)), simple];
+    const read = (...blocks: Buffer[]) => readCapture(Buffer.concat([...faces, ...blocks]));
+    expect(read(...foreign)).toMatchObject({ skipped: 2, error: none });
+    const mixed = read(...foreign, packet(order, 1, 1, bytes(61)), packet(order, 7, 1, bytes(62)));
+    expect(mixed.frames.map(({ data }) => data.length)).toEqual([61, 62]);
+    expect(mixed).toMatchObject({ skipped: 2, error: "" });
+    expect(read(...foreign, packet(order, 1, 1, bytes(60), 90)).error).toMatch(/^Every frame/);
   });
 });
 

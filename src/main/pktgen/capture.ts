@@ -35,6 +35,11 @@ export interface CaptureReadResult {
   ifaces?: number;
 }
 
+/** Loopbacks, PPP, IP without a link, Wi-Fi, and what Linux captures on all its interfaces at once. */
+const NOT_ETHERNET: ReadonlySet<number | undefined> = new Set([
+  ...[0, 9, 12, 14, 101, 105, 108, 113, 119, 127, 163, 192, 228, 229, 276],
+]);
+
 /** No capture program writes longer packets: beyond this, a length is damage. */
 const MAX_PACKET_BYTES = 0x40000;
 
@@ -57,15 +62,18 @@ export function readCapture(bytes: Uint8Array): CaptureReadResult {
   else if (magic === SECTION_HEADER) readPcapng(file);
   else return refuse("Not a pcap or pcapng file");
 
-  const { frames, skipped, ifaces } = file;
+  const { frames, skipped, foreign, ifaces } = file;
   if (frames.length === 0) {
+    const isForeign = foreign > 0 && foreign === skipped;
     return {
       frames,
       skipped,
       ifaces,
-      error: skipped
-        ? "Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most 16383 bytes"
-        : "No frames found in the file",
+      error: isForeign
+        ? "No Ethernet frames in this file"
+        : skipped
+          ? "Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most 16383 bytes"
+          : "No frames found in the file",
     };
   }
   settlePreambles(frames);
@@ -83,12 +91,16 @@ interface Packet {
   room: number;
   tsNs: bigint;
   iface?: number;
+  /** What the capture says that it is of; missing where it does not say. */
+  linkType: number | undefined;
 }
 
 class CaptureReader {
   readonly frames: CapturedFrame[] = [];
   readonly view: DataView;
   skipped = 0;
+  /** Those of the skipped that are no Ethernet frames: sent as such, they could go anywhere. */
+  foreign = 0;
   ifaces: number | undefined;
 
   constructor(private readonly bytes: Uint8Array) {
@@ -101,7 +113,12 @@ class CaptureReader {
   }
 
   /** A sliced frame is never replayed cut short. Only an FCS may be missing from the file. */
-  take({ at, captured, original, room, tsNs, iface }: Packet): void {
+  take({ at, captured, original, room, tsNs, iface, linkType }: Packet): void {
+    if (NOT_ETHERNET.has(linkType)) {
+      this.skipped += 1;
+      this.foreign += 1;
+      return;
+    }
     const complete = captured === original || captured === original - 4;
     if (!complete || captured < 1 || captured > MAX_FRAME_BYTES || captured > room) {
       this.skipped += 1;
@@ -116,13 +133,14 @@ class CaptureReader {
 function readPcap(file: CaptureReader, little: boolean, nsPerTick: bigint): void {
   const { view } = file;
   const word = (at: number) => view.getUint32(at, little);
+  const linkType = word(20) & 0xffff; // the other bits tell of the FCS
   let at = 24;
   while (file.hasNext(at, 16)) {
     const captured = word(at + 8);
     const room = view.byteLength - at - 16;
     if (captured > MAX_PACKET_BYTES || captured > room) return;
     const tsNs = BigInt(word(at)) * NS_PER_SECOND + BigInt(word(at + 4)) * nsPerTick;
-    file.take({ at: at + 16, captured, original: word(at + 12), room, tsNs });
+    file.take({ at: at + 16, captured, original: word(at + 12), room, tsNs, linkType });
     at += 16 + captured;
   }
 }
@@ -130,8 +148,8 @@ function readPcap(file: CaptureReader, little: boolean, nsPerTick: bigint): void
 function readPcapng(file: CaptureReader): void {
   const { view } = file;
   let little = true;
-  /** The ticks per second of each interface of the section. */
-  let resolutions: bigint[] = [];
+  /** The interfaces of the section. */
+  let faces: { readonly ticks: bigint; readonly linkType: number }[] = [];
   const word = (at: number) => view.getUint32(at, little);
   file.ifaces = 0;
 
@@ -139,14 +157,17 @@ function readPcapng(file: CaptureReader): void {
   while (file.hasNext(at, SHORTEST_BLOCK)) {
     if (word(at) === SECTION_HEADER) {
       little = view.getUint32(at + 8, false) !== BYTE_ORDER_MAGIC;
-      resolutions = [];
+      faces = [];
     }
     const length = word(at + 4);
     if (length < SHORTEST_BLOCK || length % 4 !== 0 || at + length > view.byteLength) return;
     const type = word(at);
     if (type === INTERFACE_DESCRIPTION && length >= 20) {
       file.ifaces += 1;
-      resolutions.push(ticksPerSecond(view, at + 16, at + length - 4, little));
+      faces.push({
+        ticks: ticksPerSecond(view, at + 16, at + length - 4, little),
+        linkType: view.getUint16(at + 8, little),
+      });
     } else if (type === ENHANCED_PACKET && length >= SHORTEST_PACKET) {
       const iface = word(at + 8);
       const ticks = (BigInt(word(at + 12)) << 32n) | BigInt(word(at + 16));
@@ -155,12 +176,15 @@ function readPcapng(file: CaptureReader): void {
         captured: word(at + 20),
         original: word(at + 24),
         room: length - SHORTEST_PACKET,
-        tsNs: nanoseconds(ticks, resolutions[iface] ?? DEFAULT_TICKS),
+        tsNs: nanoseconds(ticks, faces[iface]?.ticks ?? DEFAULT_TICKS),
         iface,
+        linkType: faces[iface]?.linkType,
       });
     } else if (type === SIMPLE_PACKET && length >= 16) {
       const original = word(at + 8);
-      file.take({ at: at + 12, captured: original, original, room: length - 16, tsNs: 0n });
+      const room = length - 16;
+      const [linkType] = faces.map((face) => face.linkType); // it is always of the first one
+      file.take({ at: at + 12, captured: original, original, room, tsNs: 0n, linkType });
     }
     at += length;
   }
