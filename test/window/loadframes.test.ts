@@ -94,6 +94,19 @@ it("a capture of both ports brings them along, and a list without room is not ta
   expect([await sizes(), await route()]).toEqual(["9,000,70", "4"]);
 });
 
+it("a capture of an SFP unit, which numbers its ports from 2 on, brings them along, too", async () => {
+  const frames = [frame(100, 2), frame(200, 3), frame(300, 3)];
+  await open({ pktgenOpenCapture: () => ({ ...capture(...frames), ifaces: 8 }) });
+  await click("Load capture file…");
+  await click("Add as many as fit");
+  await click("OK");
+  await w.page.waitForSelector("::-p-text(3 frame(s) loaded)");
+  const ports = await w.page.$$eval(".packetgen .frames td select", (all) =>
+    all.map((choice) => (choice as HTMLSelectElement).value).join(),
+  );
+  expect([ports, await route()]).toEqual(["0,1,1", "4"]);
+});
+
 it("a conversation replays at its own pace, with the silence that ends its cycle", async () => {
   const set = { id: "call", name: "Call", why: "for a test", bytes: 200, wire: [100, 100] };
   const sets: FrameSet[] = [{ ...set, kind: "protocol", frames: 2, spanNs: 64_000 }];

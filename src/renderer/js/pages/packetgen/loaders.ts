@@ -20,10 +20,15 @@ import { rowFrom } from "./saved.ts";
 import { pickSet } from "./setpicker.ts";
 
 /** A capture of one interface says nothing about ports. */
-const capturedRows = ({ frames, ifaces }: ImportedFrames): readonly GeneratorRow[] =>
-  frames
-    .map(({ iface, ...frame }) => rowFrom({ ...frame, port: ifaces > 1 && iface === 1 ? 1 : 0 }))
+function capturedRows({ frames, ifaces }: ImportedFrames): readonly GeneratorRow[] {
+  // SFP units capture on the interfaces 2 and 3
+  const portB = frames.every(({ iface }) => iface >= 2) ? 3 : 1;
+  return frames
+    .map(({ iface, ...frame }) =>
+      rowFrom({ ...frame, port: ifaces > 1 && iface === portB ? 1 : 0 }),
+    )
     .filter((row) => row !== null);
+}
 
 type BuiltFrames = NonNullable<Awaited<ReturnType<typeof kelvane.pktgenFrameSet>>>;
 
