@@ -263,6 +263,23 @@ test("the browser's own keys do nothing, editing keys do", async () => {
   expect(await page.evaluate("window.mark")).toBe(1);
 });
 
+test("a key that ends a composition is not heard by the page", async () => {
+  await page.focus("#field");
+  await page.evaluate(() => {
+    const heard: string[] = [];
+    Object.assign(globalThis, { heard });
+    addEventListener("keydown", ({ key }) => heard.push(key), true);
+  });
+  const session = await page.createCDPSession();
+  const offer = { text: "かな", selectionStart: 2, selectionEnd: 2 };
+  await session.send("Input.imeSetComposition", offer);
+  await page.keyboard.press("Enter");
+  await session.send("Input.insertText", { text: "仮名" });
+  await page.keyboard.press("Escape");
+  expect(await page.evaluate("heard")).toEqual(["Escape"]);
+  expect(await page.$eval("#field", (field) => (field as HTMLInputElement).value)).toMatch(/仮名$/);
+});
+
 test("the theme follows the application's choice", async () => {
   const dark = () => page.evaluate(() => matchMedia("(prefers-color-scheme: dark)").matches);
   const heard: boolean[] = [];

@@ -3,6 +3,7 @@
  * drawn: a folder of captures holds tens of thousands.
  */
 
+import { letterOf } from "../../core/shared/letterkey.ts";
 import { make } from "./element.ts";
 import type { Entry } from "./messages.ts";
 import { say } from "./words.ts";
@@ -219,7 +220,7 @@ export function createFileList(options: FileListOptions): FileList {
         choose(index, { shiftKey: event.shiftKey });
       } else if (event.key === "Enter" && entry && selected.size === 1) {
         options.onOpen(entry);
-      } else if (options.several && event.key === "a" && (event.ctrlKey || event.metaKey)) {
+      } else if (options.several && letterOf(event) === "a" && (event.ctrlKey || event.metaKey)) {
         for (const each of entries) if (!each.isFolder) selected.add(each);
         draw();
         tell();

@@ -1,5 +1,6 @@
 /** The browser's own keys, menus, drops and pop-ups, kept away from an application's window. */
 
+import { letterOf } from "../../core/shared/letterkey.ts";
 import type { Port } from "./port.ts";
 
 /** With Ctrl or Cmd: what edits a text. */
@@ -17,6 +18,11 @@ export function guardPage(port: Port, { mac, developer }: { mac: boolean; develo
   addEventListener(
     "keydown",
     (event) => {
+      if (event.isComposing) {
+        // it picks what the input method offers, and means nothing to what is typed into
+        event.stopImmediatePropagation();
+        return;
+      }
       const command = mac ? event.metaKey : event.ctrlKey;
       const zoom = command && !event.altKey && zoomStep(event);
       if (zoom) {
@@ -64,7 +70,3 @@ function isBrowserKey(event: KeyboardEvent, command: boolean, mac: boolean): boo
   const letter = letterOf(event);
   return !(shiftKey ? EDITING_TOO : EDITING).has(letter) && !(mac && MAC.has(letter));
 }
-
-/** A keyboard of another script types its own letter, and still means the Latin one in its place. */
-const letterOf = ({ key, code }: KeyboardEvent): string =>
-  (/^[a-z]$/i.test(key) ? key : code.replace("Key", "")).toLowerCase();

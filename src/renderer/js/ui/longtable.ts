@@ -3,6 +3,7 @@
  * drawn, so it opens and scrolls as a short one does.
  */
 
+import { letterOf } from "../../../core/shared/letterkey.ts";
 import { t } from "../i18n.ts";
 import { el } from "./element.ts";
 import { linesInSight } from "./linesinsight.ts";
@@ -134,7 +135,7 @@ export function longTable<Row>(options: LongTableOptions<Row>): LongTable<Row> {
       else pick(to, event);
     } else if (event.key === " ") {
       pick(Math.max(0, cursor), { ctrlKey: true });
-    } else if (event.key === "a" && (event.ctrlKey || event.metaKey)) {
+    } else if (letterOf(event) === "a" && (event.ctrlKey || event.metaKey)) {
       for (const place of rows.keys()) selection.add(place);
       selected();
     } else if (event.key === "Enter" && onOpen && row !== undefined) {

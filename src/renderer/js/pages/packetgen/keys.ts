@@ -1,5 +1,6 @@
 /** The list's keys and its clipboard, from wherever in the window the focus is. */
 
+import { letterOf } from "../../../../core/shared/letterkey.ts";
 import { t } from "../../i18n.ts";
 import { isTyping, pagesCovered } from "../../ui.ts";
 import type { ListCard, PacketGen, PageKeys, ViewCard } from "./parts.ts";
@@ -22,9 +23,10 @@ export function createPageKeys(
   }
 
   /** Whether the key was the page's. */
-  function answer({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  function answer(event: KeyboardEvent): boolean {
+    const { ctrlKey, metaKey, altKey, shiftKey } = event;
     if (!(ctrlKey || metaKey) || altKey) return false;
-    const letter = key.toLowerCase();
+    const letter = letterOf(event);
     if (letter === "a" && !shiftKey) return selectAll();
     if ((letter !== "z" && letter !== "y") || !isFree()) return false;
     if (letter === "z" && !shiftKey) state.undo();
