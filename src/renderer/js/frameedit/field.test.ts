@@ -111,6 +111,10 @@ describe("writeField", () => {
 
   it("writes the line breaks of a text area as the field has them", () => {
     expect(type(TEXT, text("a\r\nb"), "a\nb\nc")).toBe(text("a\r\nb\r\nc"));
+    const mixed = text("a\r\nb\n\nc\rd\n");
+    expect(type(TEXT, mixed, "a\nb\n\ncx\nd\n")).toBe(text("a\r\nb\n\ncx\rd\n"));
+    expect(type(TEXT, mixed, "a\nb\n\n\nc\nd\n")).toBe(text("a\r\nb\n\n\r\nc\rd\n"));
+    expect(type(TEXT, mixed, "é\n")).toBe(text("é\n"));
   });
 });
 

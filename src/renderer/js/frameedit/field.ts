@@ -66,10 +66,28 @@ const BREAK = /\r\n?/g;
 /** A text as a text area holds it, with line feeds alone. */
 const inTextArea = (text: string) => text.replace(BREAK, "\n");
 
-/** The text typed in a text area, with line breaks as the field had them. */
+/**
+ * The text typed in a text area, with line breaks as the field had them: what was not typed anew
+ * keeps its own, and new ones are like the first.
+ */
 function withBreaksOf(shown: string, text: string): string {
-  const [own] = shown.match(BREAK) ?? [];
-  return own && !text.includes("\r") ? text.replaceAll("\n", own) : text;
+  if (!shown.includes("\r") || text.includes("\r")) {
+    return text;
+  }
+  const old = shown.match(/\r\n?|[^\r]/g) ?? [];
+  const most = Math.min(old.length, text.length);
+  const isKept = (at: number) => inTextArea(old.at(at) ?? "") === text.at(at);
+  let start = 0;
+  while (start < most && isKept(start)) {
+    start++;
+  }
+  let end = 0;
+  while (end < most - start && isKept(-1 - end)) {
+    end++;
+  }
+  const [own = "\n"] = shown.match(/\r\n?|\n/) ?? [];
+  const typed = text.slice(start, text.length - end).replaceAll("\n", own);
+  return [...old.slice(0, start), typed, ...old.slice(old.length - end)].join("");
 }
 
 /** The bytes that a typed text stands for, or why it stands for none. */
