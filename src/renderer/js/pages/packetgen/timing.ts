@@ -43,12 +43,17 @@ const GAP_UNITS: Readonly<Record<string, number>> = {
   s: 1_000_000,
 };
 
-/** A typed duration in µs; 0 for what is none. */
-export function parseUs(text: string): number {
+function readUs(text: string): number {
   const [, number = "", unit = "us"] = /^(.*?)\s*(ns|us|µs|μs|ms|s)?$/i.exec(text.trim()) ?? [];
   const us = parseNum(number) * (GAP_UNITS[unit.toLowerCase()] ?? 1);
-  return us > 0 && Number.isFinite(us) ? us : 0;
+  return us >= 0 && Number.isFinite(us) ? us : Number.NaN;
 }
+
+/** A typed duration in µs; 0 for what is none. */
+export const parseUs = (text: string): number => readUs(text) || 0;
+
+/** Whether a text can be meant for a gap; an empty one can. */
+export const isGap = (text: string): boolean => text.trim() === "" || !Number.isNaN(readUs(text));
 
 type Bytes = Pick<GeneratorRow, "data" | "preamble">;
 

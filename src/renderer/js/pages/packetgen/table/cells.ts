@@ -6,7 +6,7 @@ import { t } from "../../../i18n.ts";
 import { el, select, setText, setTip, switchInput, toggle } from "../../../ui.ts";
 import { readFrom } from "../gaps.ts";
 import { FIXED_GAP, type GeneratorRow, type PacketGenState } from "../records.ts";
-import { fmtUs, GAP_TIP, parseUs, portOf, sentGap, usToWords } from "../timing.ts";
+import { fmtUs, GAP_TIP, isGap, parseUs, portOf, sentGap, usToWords } from "../timing.ts";
 import type { Column, Modified } from "./columns.ts";
 
 type Draw = (row: GeneratorRow, now: PacketGenState) => void;
@@ -99,7 +99,7 @@ function gapBox(
   const input = el("input", { type: "text", class: "gap" });
   let shown = "";
   input.onchange = () => {
-    onChange(usToWords(parseUs(input.value)));
+    if (isGap(input.value)) onChange(usToWords(parseUs(input.value)));
     input.value = shown; // until the change is drawn, which it need not make
   };
   return {
