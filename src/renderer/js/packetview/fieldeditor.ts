@@ -25,6 +25,8 @@ export function openFieldEditor(
   const before = [...line.childNodes];
   const { draggable } = line;
   let open = true;
+  /** Something was typed, and perhaps taken out again: an empty box then means an empty text. */
+  let touched = false;
 
   const box: HTMLElement & Pick<HTMLInputElement, "value" | "placeholder" | "select"> = lines
     ? el("textarea", { rows: 4 })
@@ -68,6 +70,7 @@ export function openFieldEditor(
   }
 
   box.addEventListener("input", () => {
+    touched = true;
     if (number && /^\s*0x/i.test(box.value)) setHex(true);
   });
   box.addEventListener("keydown", (event) => {
@@ -75,7 +78,7 @@ export function openFieldEditor(
     const { key, shiftKey } = event;
     if (key !== "Escape" && (key !== "Enter" || (lines && shiftKey))) return;
     event.preventDefault();
-    if (key === "Escape" || onEnter(typed())) close(true);
+    if (key === "Escape" || !touched || onEnter(typed())) close(true);
   });
   box.addEventListener("blur", () => close());
 
