@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeEach, describe, expect, it } from "vitest";
 import { templatesAll } from "../../src/main/frames/catalogue.ts";
 import { wrapFrame } from "../../src/main/protoframes/tunnels.ts";
 import { join, tcp, udp } from "../../src/renderer/js/dissect/testing/frames.ts";
-import { fillFrame } from "../../src/renderer/js/dissect.ts";
+import { dissect, fillFrame, formOf } from "../../src/renderer/js/dissect.ts";
 import { keptList } from "../keptlist.ts";
 import { closeBrowser, drawn, openWindow, press, type TestWindow } from "./harness.ts";
 import { listing, unit } from "./units.ts";
@@ -16,8 +16,13 @@ let page: Page;
 const KEY = `pg10:${unit(0).mac}:0`;
 const inText = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
 
-async function open(...frames: readonly Uint8Array[]): Promise<void> {
-  const list = frames.map((data) => ({ data: inText(fillFrame(data)) }));
+const open = (...frames: readonly Uint8Array[]) =>
+  openRows(frames.map((frame) => ({ data: fillFrame(frame) })));
+
+async function openRows(
+  rows: readonly { readonly data: Uint8Array; readonly preamble?: number }[],
+): Promise<void> {
+  const list = rows.map(({ data, preamble }) => ({ data: inText(data), preamble }));
   w = await openWindow({
     query: "page=packetgenerator",
     stored: { [KEY]: JSON.stringify({ frames: list }) },
@@ -147,6 +152,15 @@ describe("a field", () => {
     expect(await lines()).toContain("Destination port: ≠ varies (2 values)");
   });
 
+  it("stays in every frame when its box is left as it opened, also where they differ", async () => {
+    await select(1);
+    await unfold("User Datagram");
+    await doubleClick("Destination port");
+    await press(page, "Enter");
+    expect(await lines()).toContain("Destination port: ≠ varies (2 values)");
+    expect([await message(), await page.$(".packet-tree input")]).toEqual(["", null]);
+  });
+
   it("of one bit is a switch, on only where it is set in every frame", async () => {
     await select(0, 2); // the first no longer
     await unfold("Transmission Control");
@@ -193,6 +207,29 @@ describe("bytes", () => {
     await press(page, "Control+z");
     await type("8"); // in place of the 7
     expect((await row(0))[60]).toBe(0x8a);
+  });
+
+  it("of a preempted frame leave right trailers on all of its fragments, however fast", async () => {
+    const rows = templatesAll().find(({ id }) => id === "mp-frag3")?.rows ?? [];
+    await openRows(rows);
+    await select(0, 1, 2);
+    await (await byteAt(40)).click();
+    await page.evaluate(() => {
+      for (const key of "a7b")
+        document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+    });
+    await drawn(page);
+    const list = (await keptList(page)).map(({ data }, k) => ({
+      data: Buffer.from(data, "base64"),
+      preamble: rows[k]?.preamble ?? 0,
+    }));
+    expect(list.map(({ data }) => data[40])).toEqual([0xa7, 0xa7, 0xa7]);
+    const trailers = list.map(({ data }, k) => dissect(data, formOf(list, k)).at(-1)?.children[1]);
+    expect(trailers.map((fcs) => [fcs?.name, fcs?.value?.slice(11)])).toEqual([
+      ["mCRC", "[correct]"],
+      ["mCRC", "[correct]"],
+      ["FCS", "[correct]"],
+    ]);
   });
 
   it("are forgotten with an undo that comes before they are drawn", async () => {
@@ -298,5 +335,11 @@ describe("the page's keys", () => {
     expect(await rows()).toBe(2);
     await press(page, "Control+Shift+z", "Control+z", "Control+y");
     expect(await rows()).toBe(4);
+    await page.evaluate(() => {
+      const init = { key: "я", code: "KeyZ", ctrlKey: true, bubbles: true }; // on a Russian keyboard
+      document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", init));
+    });
+    await drawn(page);
+    expect(await rows()).toBe(2);
   });
 });

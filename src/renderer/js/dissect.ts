@@ -2,6 +2,13 @@ export { crc32 } from "../../core/shared/frame/crc32.ts";
 export { annotate } from "./dissect/annotate.ts";
 export { chainText } from "./dissect/chain.ts";
 export { fixChecksums } from "./dissect/fix.ts";
+export {
+  type FrameRow,
+  formOf,
+  priorFor,
+  type RowForm,
+  withTrailers,
+} from "./dissect/fragments.ts";
 export { type DissectOptions, dissect } from "./dissect/frame.ts";
 export { growLengths } from "./dissect/lengths.ts";
 export { abbrOf, headingOf, PRESETS } from "./dissect/names.ts";
@@ -16,7 +23,6 @@ export type {
 export {
   mpacketOf,
   preLen,
-  priorFor,
   type Raw,
   trailerFinal,
 } from "./dissect/raw.ts";

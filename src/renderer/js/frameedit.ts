@@ -21,5 +21,5 @@ export {
   parseMac,
   parseUint,
 } from "./frameedit/parse.ts";
-export { afterEdit, type Retyped, retype } from "./frameedit/retype.ts";
+export { afterEdit, type Retyped, retype, typedAs } from "./frameedit/retype.ts";
 export { type LayerEdit, splice } from "./frameedit/splice.ts";

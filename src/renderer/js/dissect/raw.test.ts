@@ -1,5 +1,13 @@
 import { describe, expect, it } from "vitest";
-import { chainText, crc32, dissect, priorFor, trailerFinal } from "../dissect.ts";
+import {
+  chainText,
+  crc32,
+  dissect,
+  formOf,
+  priorFor,
+  trailerFinal,
+  withTrailers,
+} from "../dissect.ts";
 import { fromHex, join, le, udp } from "./testing/frames.ts";
 import { keysOf, valueAt } from "./testing/look.ts";
 
@@ -91,6 +99,24 @@ describe("fragments", () => {
     const layers = dissect(last.data, { raw: 9 });
     expect(valueAt(layers, "/fcs/fcs")).toMatch(/\[not checked:/);
     expect(layers.at(-1)).toMatchObject({ final: true, children: [{}, { fix: undefined }] });
+  });
+
+  it("end in right trailers after an edit of an earlier one, and stay what they were", () => {
+    const first = rows[0] as (typeof rows)[number];
+    const typed = first.data.with(20, 0x77);
+    const edited = rows.with(0, { ...first, data: typed });
+    const followed = withTrailers(rows, edited);
+    const places = (list: typeof rows) => list.map((_, k) => formOf(list, k).final);
+    expect(places(rows)).toEqual([false, true, false, true, true]);
+    // the stale ones tell nothing any more, and the list does
+    expect(places(edited)).toEqual([false, true, false, true, true]);
+    expect(followed.map((row, k) => row === edited[k])).toEqual([true, true, false, true, false]);
+    for (const k of [2, 4]) {
+      const { data } = followed[k] as (typeof rows)[number];
+      const { raw, prior, final } = formOf(followed, k);
+      expect(valueAt(dissect(data, { raw, prior, final }), "/fcs/fcs")).toMatch(/ \[correct\]$/);
+      expect(data.subarray(0, -4)).toEqual(rows[k]?.data.subarray(0, -4));
+    }
   });
 
   it("say in the chain which they are", () => {

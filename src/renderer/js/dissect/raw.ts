@@ -1,5 +1,5 @@
 import { crc32 } from "../../../core/shared/frame/crc32.ts";
-import { hex, hexOf, join, le32, sumText } from "./bytes.ts";
+import { hex, hexOf, le32, sumText } from "./bytes.ts";
 import { ethernet } from "./link.ts";
 import { type DissectionContext, data, type FrameNode, field, layer, push } from "./nodes.ts";
 
@@ -18,7 +18,7 @@ export function preLen(raw: Raw): number {
 
 export const TRAILER = 4;
 /** A trailer that is not its frame's last has these bits of the CRC turned over. */
-const MCRC = 0x0000ffff;
+export const MCRC = 0x0000ffff;
 
 const SMD_E = 0xd5;
 const SMD_V = 0x07;
@@ -216,41 +216,4 @@ export function trailerFinal(
 ): boolean | undefined {
   const packet = isRaw(frame, raw) ? mpacketOf(frame, raw) : null;
   return packet ? trailerOf(frame, preLen(raw), packet.kind, { prior }).last : undefined;
-}
-
-/** A row of the generator's table: a frame's bytes and its preamble count. */
-export interface FrameRow {
-  readonly data: Uint8Array;
-  readonly preamble?: number;
-}
-
-/**
- * The bytes of the fragments before row `k` that its trailer also covers, or null when row `k` is
- * no continuation or the rows before it do not hold its frame from the start.
- */
-export function priorFor(rows: readonly FrameRow[], k: number): Uint8Array | null {
-  const row = rows[k];
-  const own = row && mpacketOf(row.data, row.preamble);
-  if (own?.kind !== "c") {
-    return null;
-  }
-  const parts: Uint8Array[] = [];
-  for (let i = k - 1; i >= 0; i--) {
-    const { data: bytes, preamble } = rows[i] as FrameRow;
-    const packet = mpacketOf(bytes, preamble);
-    if (!packet || packet.kind === "x") {
-      return null;
-    }
-    // Express frames and verify or respond mPackets are sent between the fragments.
-    if (packet.kind === "s" || packet.kind === "c") {
-      if (packet.idx !== own.idx) {
-        return null;
-      }
-      parts.unshift(bytes.subarray(preLen(preamble), bytes.length - TRAILER));
-      if (packet.kind === "s") {
-        return join(...parts);
-      }
-    }
-  }
-  return null;
 }

@@ -2,7 +2,7 @@ import { crc32 } from "../../../core/shared/frame/crc32.ts";
 import { MIN_FRAME_BYTES } from "../../../core/shared/generatorframe.ts";
 import { be16, join } from "./bytes.ts";
 import { fixChecksums } from "./fix.ts";
-import { dissect } from "./frame.ts";
+import { type DissectOptions, dissect } from "./frame.ts";
 import { growLengths, lenWrite } from "./lengths.ts";
 import { baseKey } from "./names.ts";
 import type { FrameNode, LengthSite, Refusal } from "./nodes.ts";
@@ -94,7 +94,8 @@ export function resizeFrame(
     raw = false,
     fix = true,
     prior = null,
-  }: { readonly raw?: Raw; readonly fix?: boolean; readonly prior?: Uint8Array | null } = {},
+    final = trailerFinal(bytes, { raw, prior }),
+  }: DissectOptions & { readonly fix?: boolean } = {},
 ): ResizeResult {
   const n = preLen(raw);
   const around = n > 0 ? n + TRAILER : 0;
@@ -129,7 +130,6 @@ export function resizeFrame(
       del: Math.max(0, oldEnd - end),
     });
   }
-  const final = trailerFinal(bytes, { raw, prior });
   const data = fix ? fixChecksums(out, { raw, prior, final }) : out;
   return n > 0 || size >= MIN_FRAME_BYTES
     ? { data }

@@ -1,4 +1,4 @@
-import { abbrOf, dissect, type FrameNode, type Raw } from "../dissect.ts";
+import { abbrOf, dissect, type FrameNode, type Raw, type RowForm } from "../dissect.ts";
 
 // A field's path is "/" and the key of its layer, then "/" and each node's key down to the field. It
 // names one place: the second VLAN tag's ID is at /vlan#2/vid, and a frame with one tag has none.
@@ -8,13 +8,13 @@ import { abbrOf, dissect, type FrameNode, type Raw } from "../dissect.ts";
 const dissected = new Map<Uint8Array, { readonly raw: Raw; readonly layers: FrameNode[] }>();
 const MOST_KEPT = 1024;
 
-/** The frame taken apart; `prior` are the earlier fragments that a continuation needs. */
+/** The frame taken apart; of a fragment, the others of its frame tell more than it does. */
 export function layersOf(
   data: Uint8Array,
   raw: Raw = 0,
-  prior: Uint8Array | null = null,
+  { prior, final }: Partial<RowForm> = {},
 ): readonly FrameNode[] {
-  if (prior) return dissect(data, { raw, prior });
+  if (prior || final === false) return dissect(data, { raw, prior, final });
   const known = dissected.get(data);
   if (known?.raw === raw) return known.layers;
   const layers = dissect(data, { raw });
@@ -26,11 +26,20 @@ export function layersOf(
 
 const keysOf = (path: string) => path.split("/").filter((key) => key !== "");
 
+/** Where a frame has two nodes of one key, the second is called "key#2". */
+function nodeAt(nodes: readonly FrameNode[], key: string): FrameNode | undefined {
+  const [, repeated, nth] = /^(.+)#(\d+)$/.exec(key) ?? [];
+  return (
+    nodes.find((each) => each.key === key) ??
+    nodes.filter((each) => each.key === repeated)[Number(nth) - 1]
+  );
+}
+
 /** The nodes on the way to a path's end, as far as the frame has them. */
 function wayTo(layers: readonly FrameNode[], keys: readonly string[]): readonly FrameNode[] {
   const way: FrameNode[] = [];
   for (const key of keys) {
-    const node = (way.at(-1)?.children ?? layers).find((each) => each.key === key);
+    const node = nodeAt(way.at(-1)?.children ?? layers, key);
     if (!node) break;
     way.push(node);
   }

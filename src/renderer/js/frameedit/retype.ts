@@ -43,6 +43,19 @@ export function afterEdit(
   return { data, sites: all, keep: [...typed, ...unread] };
 }
 
+const NUMBER_OR_BYTES: readonly unknown[] = ["num", "bytes"];
+
+/**
+ * The field as it is typed in a box that shows another frame's. A negative number is typed as bytes,
+ * and one text must not stand for two values.
+ */
+export function typedAs(field: FrameNode, { ed, len }: FrameNode): FrameNode {
+  const isOther = field.ed?.t !== ed?.t && field.len === len;
+  return isOther && [field.ed?.t, ed?.t].every((t) => NUMBER_OR_BYTES.includes(t))
+    ? { ...field, ed }
+    : field;
+}
+
 /**
  * Types a field of a dissected frame, every length that counts it following. The checksums are the
  * caller's.

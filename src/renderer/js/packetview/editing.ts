@@ -5,7 +5,7 @@ import { t } from "../i18n.ts";
 import { readStored, writeStored } from "../storage.ts";
 import { el, type MessageLine, messageLine, setTip, switchInput, toggle } from "../ui.ts";
 import type { Edit, Next } from "./edits.ts";
-import { howOf, type ShownFrame } from "./frames.ts";
+import type { ShownFrame } from "./frames.ts";
 
 /** `hex` is one typed digit: for the user, a run of them is one edit. */
 export type EditKind = "field" | "hex" | "insert" | "delete" | "header";
@@ -57,7 +57,7 @@ export function createEditing(
     const edited = [...frames];
     for (const { place, data, ...known } of edit.changes) {
       const frame = frames[place] as ShownFrame;
-      const bytes = keepChecksums() ? fixChecksums(data, { ...howOf(frame), ...known }) : data;
+      const bytes = keepChecksums() ? fixChecksums(data, { ...frame, ...known }) : data;
       edited[place] = { ...frame, bytes };
     }
     frames = edited;
@@ -70,10 +70,10 @@ export function createEditing(
   }
 
   function fixAll(): void {
-    const changes = frames.map((frame, place) => {
-      const data = fixChecksums(frame.bytes, howOf(frame));
-      return { place, data };
-    });
+    const changes = frames.map((frame, place) => ({
+      place,
+      data: fixChecksums(frame.bytes, frame),
+    }));
     take({ changes }, "field");
   }
   const controls = el(

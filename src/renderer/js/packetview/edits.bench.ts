@@ -2,7 +2,7 @@ import { bench, describe } from "vitest";
 import { be, tcp } from "../dissect/testing/frames.ts";
 import { fixChecksums } from "../dissect.ts";
 import { setBytes } from "./edits.ts";
-import { dissected, howOf, imageOf } from "./frames.ts";
+import { dissected, imageOf } from "./frames.ts";
 import { mergeLayers } from "./merge.ts";
 import { shown } from "./testing.ts";
 
@@ -17,7 +17,7 @@ describe("255 TCP frames", () => {
     if (typeof edit === "string") throw new Error(edit);
     frames = edit.changes.map(({ place, data, ...known }) => {
       const frame = frames[place] as (typeof frames)[number];
-      return { ...frame, bytes: fixChecksums(data, { ...howOf(frame), ...known }) };
+      return { ...frame, bytes: fixChecksums(data, { ...frame, ...known }) };
     });
     imageOf(frames);
     mergeLayers(frames.map(dissected));

@@ -35,6 +35,18 @@ describe("a field", () => {
     );
   });
 
+  it("has one value in all frames, also where a negative number is shown as bytes", () => {
+    const ntp = (precision: number) => udp(123, [0x23, 2, 6, precision, ...new Uint8Array(44)]);
+    for (const [precisions, value] of [
+      [[0, 0xe7], 20],
+      [[0xe7, 0], 0x20],
+    ] as const) {
+      const frames = shown(precisions.map(ntp));
+      const typed = framesOf(typeField(frames, nodeOf(frames, "ntp/precision"), "20"));
+      expect(typed.map((bytes) => bytes[45])).toEqual([value, value]);
+    }
+  });
+
   it("stays as typed when it is a checksum", () => {
     const frames = shown([frame]);
     const [typed] = framesOf(typeField(frames, nodeOf(frames, "ip/checksum"), "0x1234"));

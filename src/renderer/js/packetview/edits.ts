@@ -5,9 +5,9 @@
 
 import { join } from "../dissect/bytes.ts";
 import { type Refusal, sizeRefusal } from "../dissect.ts";
-import { afterEdit, type LayerEdit, type Retyped, retype } from "../frameedit.ts";
+import { afterEdit, type LayerEdit, type Retyped, retype, typedAs } from "../frameedit.ts";
 import { t } from "../i18n.ts";
-import { dissected, howOf, type ShownFrame } from "./frames.ts";
+import { dissected, type ShownFrame } from "./frames.ts";
 import type { Member, MergedNode } from "./merge.ts";
 
 /** The frame as the edit leaves it, its checksums as they were. */
@@ -46,15 +46,16 @@ export const typedNode = ({ members }: MergedNode): Member | undefined =>
 
 export function typeField(
   frames: readonly ShownFrame[],
-  { members }: MergedNode,
+  merged: MergedNode,
   text: string,
 ): Edit | string {
   const changes: FrameChange[] = [];
-  const editable = members.filter(({ node }) => node.ed);
+  const editable = merged.members.filter(({ node }) => node.ed);
   for (const { node, place } of editable) {
     const frame = frames[place];
     if (!frame) continue;
-    const typed = retype(frame.bytes, dissected(frame), node, text, howOf(frame));
+    const field = typedAs(node, typedNode(merged)?.node ?? node);
+    const typed = retype(frame.bytes, dissected(frame), field, text, frame);
     if ("error" in typed) {
       const why = textOf(typed);
       return editable.length > 1 ? t("Frame {k}: {why}", { k: place + 1, why }) : why;
@@ -79,7 +80,7 @@ function exchange(
     const refusal = sizeRefusal(old.length, data.length, raw);
     if (refusal) return textOf(refusal);
     const extent = { end: at + del, delta: bytes.length - del, typed: bytes.map((_, i) => at + i) };
-    changes.push({ place, ...afterEdit(dissected(frame), data, extent, howOf(frame)) });
+    changes.push({ place, ...afterEdit(dissected(frame), data, extent, frame) });
   }
   return { changes };
 }

@@ -1,15 +1,11 @@
 /** The frames that are shown, and their bytes side by side. */
 
-import { type DissectOptions, type FrameNode, trailerFinal } from "../dissect.ts";
+import type { FrameNode, RowForm } from "../dissect.ts";
 import { layersOf } from "../fieldcols.ts";
 import { t } from "../i18n.ts";
 
-export interface ViewedFrame {
+export interface ViewedFrame extends RowForm {
   readonly bytes: Uint8Array;
-  /** Bytes of preamble and start delimiter, behind which a raw frame has its FCS, too. */
-  readonly raw: number;
-  /** The earlier fragments of the same frame, whose bytes its checksum covers, too. */
-  readonly prior: Uint8Array | null;
 }
 
 export interface ShownFrame extends ViewedFrame {
@@ -17,13 +13,8 @@ export interface ShownFrame extends ViewedFrame {
   readonly i: number;
 }
 
-export const dissected = ({ bytes, raw, prior }: ViewedFrame): readonly FrameNode[] =>
-  layersOf(bytes, raw, prior);
-
-/** How the frame is taken apart after an edit: its trailer stays the FCS or mCRC that it was. */
-export const howOf = ({ bytes, raw, prior }: ViewedFrame): DissectOptions => ({
-  ...{ raw, prior, final: trailerFinal(bytes, { raw, prior }) },
-});
+export const dissected = (frame: ViewedFrame): readonly FrameNode[] =>
+  layersOf(frame.bytes, frame.raw, frame);
 
 /** What all frames have at each place, as far as the shortest one goes. */
 export interface ByteImage {

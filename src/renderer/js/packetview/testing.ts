@@ -1,10 +1,11 @@
 /** Frames as the view shows them, for its tests. */
 
+import { formOf } from "../dissect.ts";
 import { dissected, type ShownFrame } from "./frames.ts";
 import { type MergedNode, mergeLayers } from "./merge.ts";
 
 export const shown = (frames: readonly Uint8Array[], raw = 0): ShownFrame[] =>
-  frames.map((bytes, i) => ({ i, bytes, raw, prior: null }));
+  frames.map((bytes, i) => ({ i, bytes, ...formOf([{ data: bytes, preamble: raw }], 0) }));
 
 /** The node at a path, such as "ip/src". */
 export function nodeOf(frames: readonly ShownFrame[], path: string): MergedNode {

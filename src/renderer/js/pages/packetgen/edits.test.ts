@@ -1,9 +1,10 @@
 /** What is typed for several rows at once. */
 
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
+import { templatesAll } from "../../../../main/frames/catalogue.ts";
 import { ether, tcp, udp } from "../../dissect/testing/frames.ts";
-import { fillFrame, fixChecksums } from "../../dissect.ts";
-import { cellValue } from "../../fieldcols.ts";
+import { fillFrame, fixChecksums, formOf } from "../../dissect.ts";
+import { cellValue, layersOf, resolvePath } from "../../fieldcols.ts";
 import { randomCells, resizeCells, typeCells, typeField, typeGaps } from "./edits.ts";
 import { readFrom } from "./gaps.ts";
 import { CAPTURE_DELTAS, type GeneratorRow, type PacketGenState } from "./records.ts";
@@ -48,13 +49,21 @@ it("any dissected field is typed, the lengths and checksums around it following"
 
 it("random numbers differ from row to row", () => {
   const many = pageOf([arp, ...Array.from({ length: 20 }, () => syn)]);
+  let count = 0;
+  const twice = vi.spyOn(crypto, "getRandomValues").mockImplementation((words) => {
+    (words as unknown as Uint32Array).forEach((_, at, all) => {
+      all[at] = count++ >> 1;
+    });
+    return words;
+  });
   for (const [column, path] of [
     ["ipid", "/ip/id"],
     ["seq", "/tcp/seq"],
   ] as const) {
-    const drawn = values(randomCells(many, [...many.frames.keys()], column), path);
-    expect(new Set(drawn).size).toBeGreaterThan(15);
+    const [none, ...numbers] = values(randomCells(many, [...many.frames.keys()], column), path);
+    expect([none, new Set(numbers).size]).toEqual(["", 20]);
   }
+  twice.mockRestore();
 });
 
 it("a row too short to be framed by the unit becomes a raw one", () => {
@@ -69,6 +78,32 @@ it("a row too short to be framed by the unit becomes a raw one", () => {
     "A frame cannot be longer than 10236 bytes",
   ]);
   expect(resizeCells(LIST, [0, 1], "9000", true)).toContain("would take 18128 bytes of the 16384");
+  const full = pageOf([row(9000), row(9000)]); // as a list is whose rows were ticked again
+  expect(resizeCells(full, [0], "8000", true)).toMatchObject({ frames: [{}, {}] });
+  expect(resizeCells(full, [0], "9010", true)).toContain("would take 18016 bytes");
+});
+
+it("fragments that are edited together end in right trailers, of the kinds they were", () => {
+  const template = templatesAll().find(({ id }) => id === "mp-frag3");
+  const fragments = (template?.rows ?? []).map(({ data, preamble = 0 }) =>
+    row(60, { data: Uint8Array.from(data), preamble }),
+  );
+  const page = pageOf(fragments);
+  const edits = [
+    resizeCells(page, [0], "200", true),
+    resizeCells(page, [0, 1, 2], "120", true),
+    typeField(page, [0], "/ip/dst", "10.9.8.7", true),
+  ];
+  for (const edited of edits) {
+    const { frames } = edited as PacketGenState;
+    const trailers = frames.map(({ data }, place) => {
+      const form = formOf(frames, place);
+      return resolvePath(layersOf(data, form.raw, form), "/fcs/fcs");
+    });
+    expect(trailers.map((fcs) => `${fcs?.name} ${fcs?.value?.slice(10)}`)).toEqual([
+      ...["mCRC  [correct]", "mCRC  [correct]", "FCS  [correct]"],
+    ]);
+  }
 });
 
 it("a gap typed for a row ends the list's fixed gap", () => {
@@ -79,9 +114,16 @@ it("a gap typed for a row ends the list's fixed gap", () => {
   expect(typeGaps(LIST, [1], "gap", "1 ns")).toMatchObject({
     frames: [{}, { gapWords: 1 }, {}, {}],
   });
-  expect(typeGaps(LIST, [1], "gap", "soon")).toEqual({});
-  const most = typeGaps(pageOf([row(60, { gapMaxWords: 5 })]), [0], "gapmax", "");
-  expect(most).toEqual({ frames: [row(60)] });
+  const most = pageOf([row(60, { gapMaxWords: 5 })]);
+  for (const text of ["soon", "5 m", "2 min", "-1"]) {
+    expect([typeGaps(LIST, [1], "gap", text), typeGaps(most, [0], "gapmax", text)]).toEqual([
+      {},
+      {},
+    ]);
+  }
+  for (const text of ["", "0", "0 ms"]) {
+    expect(typeGaps(most, [0], "gapmax", text)).toEqual({ frames: [row(60)] });
+  }
 });
 
 it("a gap that the capture told is read anew from another start, a typed one is not", () => {

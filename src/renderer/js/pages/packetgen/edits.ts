@@ -3,13 +3,20 @@
  * none does: then the answer is a text that says why, ready to be shown.
  */
 
-import { fixChecksums, priorFor, type Refusal, resizeFrame, trailerFinal } from "../../dissect.ts";
+import {
+  type FrameNode,
+  fixChecksums,
+  formOf,
+  type Refusal,
+  resizeFrame,
+  withTrailers,
+} from "../../dissect.ts";
 import { layersOf, resolvePath } from "../../fieldcols.ts";
-import { editable, editFrame, parseUint, retype } from "../../frameedit.ts";
+import { editable, editFrame, parseUint, retype, typedAs } from "../../frameedit.ts";
 import { t } from "../../i18n.ts";
 import { CAPTURE_DELTAS, type GeneratorRow, type PacketGenState } from "./records.ts";
 import { type Changes, overflowOf, setRows } from "./rows.ts";
-import { parseUs, usToWords } from "./timing.ts";
+import { frameBytes, isGap, parseUs, usToWords } from "./timing.ts";
 
 /** The row as the edit leaves it; null for one that the edit has nothing to do with. */
 type RowEdit = (row: GeneratorRow, place: number) => GeneratorRow | Refusal | null;
@@ -18,6 +25,7 @@ function editRows(
   frames: readonly GeneratorRow[],
   places: readonly number[],
   edit: RowEdit,
+  fix = true,
 ): { readonly frames: readonly GeneratorRow[] } | string {
   const edited = [...frames];
   for (const place of places) {
@@ -30,7 +38,7 @@ function editRows(
     }
     edited[place] = result;
   }
-  return { frames: edited };
+  return { frames: fix ? withTrailers(frames, edited) : edited };
 }
 
 const withData = (row: GeneratorRow, edited: { readonly data: Uint8Array } | Refusal) =>
@@ -51,17 +59,25 @@ export const typeCells = (
     takes(row, column) ? withData(row, editFrame(row.data, column, text)) : null,
   );
 
+/** Numbers below a limit, no two of them the same. */
+function differentNumbers(count: number, limit: number): readonly number[] {
+  const drawn = new Set<number>();
+  while (drawn.size < count) {
+    for (const word of crypto.getRandomValues(new Uint32Array(count - drawn.size)))
+      drawn.add(word % limit);
+  }
+  return [...drawn];
+}
+
 /** Another random number for each row; one that cannot take its own keeps what it has. */
 export function randomCells(
   { frames }: PacketGenState,
   places: readonly number[],
   column: "ipid" | "seq",
 ): Changes | string {
-  const words = crypto.getRandomValues(new Uint32Array(frames.length));
-  const numbers = column === "ipid" ? 0x1_0000 : 2 ** 32;
+  const numbers = differentNumbers(frames.length, column === "ipid" ? 0x1_0000 : 2 ** 32);
   return editRows(frames, places, (row, place) => {
-    const number = (words[place] as number) % numbers;
-    const edited = takes(row, column) && editFrame(row.data, column, String(number));
+    const edited = takes(row, column) && editFrame(row.data, column, String(numbers[place]));
     return edited && "data" in edited ? withData(row, edited) : null;
   });
 }
@@ -81,35 +97,43 @@ export function resizeCells(
 ): Changes | string {
   const size = parseUint(text, 1_000_000);
   if (size === null) return t("Type a size in bytes");
-  const resized = editRows(frames, places, (row, place) => {
-    const prior = priorFor(frames, place);
-    const result = resizeFrame(row.data, size, { raw: row.preamble, fix, prior });
+  const resize: RowEdit = (row, place) => {
+    const result = resizeFrame(row.data, size, { ...formOf(frames, place), fix });
     if ("error" in result) return { error: BOUNDS[result.error], n: result.n };
     const { data, preamble } = result;
     return preamble ? { ...row, data, preamble, ...MODIFIERS_OFF } : { ...row, data };
-  });
-  return typeof resized === "string" ? resized : (overflowOf(resized.frames) ?? resized);
+  };
+  const resized = editRows(frames, places, resize, fix);
+  // a list that is too long already may always be made smaller
+  if (typeof resized === "string" || frameBytes(resized.frames) <= frameBytes(frames)) {
+    return resized;
+  }
+  return overflowOf(resized.frames) ?? resized;
 }
 
-/** Any dissected field, by its path; rows without it stay as they are. */
-export const typeField = (
+/**
+ * Any dissected field, by its path; rows without it stay as they are. `shown` is the one that was seen
+ * where the text was typed.
+ */
+export function typeField(
   { frames }: PacketGenState,
   places: readonly number[],
   path: string,
   text: string,
   fix: boolean,
-): Changes | string =>
-  editRows(frames, places, (row, place) => {
-    const raw = row.preamble;
-    const prior = priorFor(frames, place);
-    const layers = layersOf(row.data, raw, prior);
+  shown?: FrameNode,
+): Changes | string {
+  const type: RowEdit = (row, place) => {
+    const form = formOf(frames, place);
+    const layers = layersOf(row.data, form.raw, form);
     const node = resolvePath(layers, path);
     if (!node?.ed) return null;
-    const how = { raw, prior, final: trailerFinal(row.data, { raw, prior }) };
-    const typed = retype(row.data, layers, node, text, how);
+    const typed = retype(row.data, layers, typedAs(node, shown ?? node), text, form);
     if ("error" in typed || !fix) return withData(row, typed);
-    return { ...row, data: fixChecksums(typed.data, { ...how, ...typed }) };
-  });
+    return { ...row, data: fixChecksums(typed.data, { ...form, ...typed }) };
+  };
+  return editRows(frames, places, type, fix);
+}
 
 /** A gap of a row's own takes the list out of its fixed gap. */
 export function typeGaps(
@@ -118,6 +142,7 @@ export function typeGaps(
   column: "gap" | "gapmax",
   text: string,
 ): Changes {
+  if (!isGap(text)) return {};
   const us = parseUs(text);
   const words = usToWords(us);
   if (column === "gapmax") return setRows(now, places, () => ({ gapMaxWords: words }));

@@ -1,7 +1,7 @@
 /** The selected rows in PACKET VIEW, and its edits in the list. */
 
 import { b64, unb64 } from "../../base64.ts";
-import { priorFor } from "../../dissect.ts";
+import { formOf, withTrailers } from "../../dissect.ts";
 import { fieldColumn, placeColumn } from "../../fieldcols.ts";
 import {
   createPacketView,
@@ -19,7 +19,11 @@ const HELP =
   'The frames selected in the table, taken apart: the protocols and their fields on the left, the bytes on the right - hover a field to light its bytes, or a byte to find its field, click to keep it lit. With several frames selected, what they share is shown once; a field that is not the same in all of them reads "≠ varies" with its values under the pointer, a byte that differs reads "··", and a layer only some of them carry says in how many. Double-click a field to edit it, or click a byte and type hex digits (Insert adds a byte, Delete removes; the right-click menu has both); with several frames selected the edit goes to all of them. Right-click a layer to insert or remove a header, encapsulate the frame or add an application layer. Drag a field onto the GENERATOR LIST header to make it a column.';
 
 const isSame = (some: ViewedFrame, other: ViewedFrame | undefined) =>
-  some.bytes === other?.bytes && some.raw === other.raw && !some.prior && !other.prior;
+  some.bytes === other?.bytes &&
+  some.raw === other.raw &&
+  some.final === other.final &&
+  !some.prior &&
+  !other.prior;
 
 export function createViewCard({ context, state }: PacketGen): ViewCard {
   /** The rows that are shown, as they are now. */
@@ -39,7 +43,12 @@ export function createViewCard({ context, state }: PacketGen): ViewCard {
     shown = []; // the view has others now, also when the edit is taken back before it is drawn
     // digits typed one after the other into the same rows are undone together
     const tag = kind === "hex" ? `pv-hex ${selectedPlaces(state.now)}` : undefined;
-    state.change({ frames: state.now.frames.map(latest) }, tag);
+    const before = state.now.frames;
+    const typed = before.map(latest);
+    const frames = view.keepChecksums() ? withTrailers(before, typed) : typed;
+    state.change({ frames }, tag);
+    // the view goes on from its own frames, whose later fragments have other trailers by now
+    if (frames.some((row, place) => row !== typed[place])) handOver(state.now);
   }
 
   async function payloads(): Promise<readonly FrameTemplate[] | null> {
@@ -70,10 +79,10 @@ export function createViewCard({ context, state }: PacketGen): ViewCard {
     const { frames } = now;
     const places = selectedPlaces(now).filter((place) => place in frames);
     picked = places.map((place) => frames[place] as GeneratorRow);
-    const given = places.map((place, at) => {
-      const { data, preamble } = picked[at] as GeneratorRow;
-      return { bytes: data, raw: preamble, prior: preamble > 0 ? priorFor(frames, place) : null };
-    });
+    const given = places.map((place, at) => ({
+      bytes: (picked[at] as GeneratorRow).data,
+      ...formOf(frames, place),
+    }));
     // another gap or port of a row is nothing that the view shows
     if (
       given.length === 0 ||

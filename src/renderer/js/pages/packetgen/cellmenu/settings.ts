@@ -1,6 +1,6 @@
 /** What a cell's menu sets, column by column. */
 
-import { priorFor } from "../../../dissect.ts";
+import { formOf } from "../../../dissect.ts";
 import { layersOf, pathOf, resolvePath } from "../../../fieldcols.ts";
 import { fieldText, layout } from "../../../frameedit.ts";
 import { t } from "../../../i18n.ts";
@@ -68,14 +68,14 @@ export function stepItems(target: Target): readonly MenuItem[] {
 function fieldItems(target: Target, path: string): readonly MenuItem[] {
   const { page, column, places, place, row } = target;
   const { data, preamble } = row;
-  const prior = priorFor(page.state.now.frames, place);
-  const field = resolvePath(layersOf(data, preamble, prior), path);
+  const form = formOf(page.state.now.frames, place);
+  const field = resolvePath(layersOf(data, preamble, form), path);
   if (!field?.ed) return [];
   const value = fieldText(data, field.ed, field.start, field.len);
   const look = { label: column.label, value, width: 180, lines: /[\r\n]/.test(value) };
   return [
     box(target, look, (text) =>
-      typeField(page.state.now, places, path, text, page.keepChecksums()),
+      typeField(page.state.now, places, path, text, page.keepChecksums(), field),
     ),
   ];
 }
