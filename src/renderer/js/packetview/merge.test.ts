@@ -1,7 +1,10 @@
 import { describe, expect, it } from "vitest";
 import { fromHex, join, tcp, udp } from "../dissect/testing/frames.ts";
+import { allSamples } from "../dissect/testing/samples.ts";
+import { dissect } from "../dissect.ts";
+import { resolvePath } from "../fieldcols.ts";
 import { dissected, imageOf, noteOf } from "./frames.ts";
-import { mergeLayers } from "./merge.ts";
+import { type MergedNode, mergeLayers } from "./merge.ts";
 import { nodeOf, shown } from "./testing.ts";
 
 const withBytes = (frame: Uint8Array, place: number, ...bytes: readonly number[]) => {
@@ -35,6 +38,20 @@ describe("frames read as one", () => {
     const frames = shown([options("0204 05b4 0101 0101"), options("0101 0101 0204 05b4")]);
     expect(nodeOf(frames, "tcp/options/opt2")).toMatchObject({ start: null, present: 2, total: 2 });
     expect(nodeOf(frames, "tcp/options/nop54")).toMatchObject({ start: 54, present: 1, total: 2 });
+  });
+
+  it("have a line for each field, of which one frame never varies", async () => {
+    const nodes = (found: readonly MergedNode[]): readonly MergedNode[] =>
+      found.flatMap((node) => [node, ...nodes(node.children)]);
+    for (const { frame } of await allSamples()) {
+      const layers = dissect(frame);
+      for (const { path, members } of nodes(mergeLayers([layers]))) {
+        expect(members).toEqual([{ place: 0, node: resolvePath(layers, path) }]);
+      }
+    }
+    const options = join(segment.subarray(0, 46), [0x70, 0x18], segment.subarray(48, 54));
+    const twice = shown([join(options, fromHex("0204 05b4 0204 0200"))]);
+    expect(nodeOf(twice, "tcp/options/opt2#2")).toMatchObject({ start: 58, len: 4 });
   });
 
   it("part where their layers do", () => {

@@ -62,9 +62,14 @@ function commonMask(members: readonly Member[]): string | null {
   ).join("");
 }
 
-function mergeNode(path: string, members: readonly Member[], total: number): MergedNode {
+function mergeNode(
+  [above, key]: readonly [above: string, key: string],
+  members: readonly Member[],
+  total: number,
+): MergedNode {
+  const path = `${above}/${key}`;
   const { node: first } = members[0] as Member;
-  const { key, name, value, start, len, sum } = first;
+  const { name, value, start, len, sum } = first;
   let [isNamed, isOne, isPlaced] = [true, true, true];
   for (const { node } of members) {
     isNamed &&= node.name === name;
@@ -96,13 +101,19 @@ function mergeLevel(levels: readonly Level[], path: string): readonly MergedNode
   for (const { place, nodes } of levels) {
     for (const node of nodes) {
       const member = { node, place };
-      const members = byKey.get(node.key);
+      let { key } = node;
+      let members = byKey.get(key);
+      // a frame may have two fields of one key, such as two options of one kind
+      for (let nth = 2; members?.at(-1)?.place === place; nth++) {
+        key = `${node.key}#${nth}`;
+        members = byKey.get(key);
+      }
       if (members) members.push(member);
-      else byKey.set(node.key, [member]);
+      else byKey.set(key, [member]);
     }
   }
   if (byKey.size === 0) return NOTHING;
-  return Array.from(byKey, ([key, members]) => mergeNode(`${path}/${key}`, members, levels.length));
+  return Array.from(byKey, ([key, members]) => mergeNode([path, key], members, levels.length));
 }
 
 /** The line that says where the frames' layers part. */

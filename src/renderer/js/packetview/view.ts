@@ -38,7 +38,7 @@ export interface PacketView {
 /** Merging more takes longer than anybody waits. */
 const MAX_FRAMES = 500;
 
-const TCP_OPTION = /^\/tcp(#\d+)?\/options\/(opt\d+|nop\d+|eol)$/;
+const TCP_OPTION = /^\/tcp(#\d+)?\/options\/(opt\d+|nop\d+|eol)(#\d+)?$/;
 
 /** The sections with a line between them. */
 const menuOf = (sections: readonly (readonly MenuItem[])[]): MenuItem[] =>
