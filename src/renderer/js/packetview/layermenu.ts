@@ -89,25 +89,40 @@ function headerEntries({ key, layers, does }: Target): MenuItem[] {
   ];
 }
 
+const isOf = (kind: string, layer: Layer) => baseKey(layer?.key ?? "").startsWith(kind);
+
 /** On a transport as on the IP layer below it. */
 function transportEntries({ layers, at, does }: Target): MenuItem[] {
   const has = layers.slice(at, at + 2).find(isTransport);
   const ip = layers.slice(0, at + 1).findLast(isIp);
   if (!ip || !(isIp(layers[at]) || isTransport(layers[at]))) return [];
-  const others = TRANSPORTS.filter(([kind]) => !has || !baseKey(has.key).startsWith(kind));
+  const others = TRANSPORTS.filter(([kind]) => !has || !isOf(kind, has));
   const entries = others.map(([kind, name]) => {
     const label = kind === "icmp" && baseKey(ip.key) === "ipv6" ? "ICMPv6 echo request" : name;
-    return does(label, ({ bytes, raw }) => setTransport(bytes, ip.key, kind, { raw }));
+    return does(label, (frame) => {
+      const own = dissected(frame);
+      const above = own.slice(own.findIndex(({ key }) => key === ip.key) + 1);
+      // it may stand behind extension headers, while an added one goes ahead of those
+      const old = has ? above.find((layer) => isTransport(layer) || isIp(layer)) : above[0];
+      const stays = isTransport(old) && (!has || isOf(kind, old));
+      return stays ? { error: "none" } : setTransport(frame.bytes, ip.key, kind, frame);
+    });
   });
   return submenu(has ? "Change transport to" : "Add transport layer", entries);
 }
 
-/** Where a link header ends that carries no network yet. */
+/** Whether a link header ends there that carries no network yet. */
+const endsLink = (layers: readonly FrameNode[], at: number) =>
+  isLink(layers[at]) && !isOneOf(["vlan", "rtag", "ip", "ipv6", "arp", "mpls"], layers[at + 1]);
+
 function networkEntries({ key, layers, at, does }: Target): MenuItem[] {
-  const goesOn = isOneOf(["vlan", "rtag", "ip", "ipv6", "arp", "mpls"], layers[at + 1]);
-  if (!isLink(layers[at]) || goesOn) return [];
+  if (!endsLink(layers, at)) return [];
   const entries = NETWORKS.map(([kind, name]) =>
-    does(name, ({ bytes, raw }) => setNetwork(bytes, key, kind, { raw })),
+    does(name, (frame) => {
+      const own = dissected(frame);
+      const place = own.findIndex((layer) => layer.key === key);
+      return endsLink(own, place) ? setNetwork(frame.bytes, key, kind, frame) : { error: "none" };
+    }),
   );
   return submenu("Add network layer", entries);
 }
