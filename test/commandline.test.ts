@@ -18,6 +18,8 @@ const file = (name: string) => join(folder, name);
 /** The folder of a fleet that nothing else touches. */
 const freshUnits = () => mkdtempSync(file("units-"));
 const HERON_PLUS = 12;
+/** The exit code of a process that died by a signal, which ends the script around it as well. */
+const INTERRUPTED = null;
 
 beforeAll(() => {
   writeFileSync(file("new.hw"), bitstream(495, false, [HERON_PLUS]));
@@ -194,7 +196,7 @@ test.concurrent("no unit is written to by chance", async () => {
 
 test.concurrent("an update goes through to its end though its terminal is closed", async () => {
   const units = freshUnits();
-  await sim("set * speed=5", units);
+  await sim("set * speed=2", units);
   const update = (unit: number, signals: readonly NodeJS.Signals[]) => {
     const args = ["update", "--hw", file("new.hw"), "-d", String(unit)];
     const { child, ended } = start("kelvane-cmd.cjs", args, units, "\n");
@@ -208,7 +210,7 @@ test.concurrent("an update goes through to its end though its terminal is closed
     update(HERON, ["SIGINT", "SIGHUP"]),
     update(WREN, []),
   ]);
-  expect([done.code, wrongModel.code]).toEqual([0, 1]);
+  expect([done.code, wrongModel.code]).toEqual([INTERRUPTED, 1]);
   expect(done.errors).toBe("the flash is being written: this ends by itself, do not unplug\n");
   expect(readFileSync(join(units, "tap.hw")).equals(readFileSync(file("new.hw")))).toBe(true);
 });
@@ -229,7 +231,7 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
     // It reads all packets, and fails on half a one.
     const reader = await promisify(execFile)("capinfos", ["-Mcr", "-T", path]);
     expect(Number(reader.stdout.split("\t")[1])).toBeGreaterThan(50);
-    if (code === 0) {
+    if (code !== 1) {
       expect((await tool("mirror stop", units)).output).toContain("no mirror was running");
     }
     return { code, errors };
@@ -251,8 +253,8 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
   const early = expect.stringMatching(/^the stream ended early, after [\d.]+ s\n$/);
   expect(ends).toEqual([
     { code: 0, errors: "" },
-    { code: 0, errors: "" },
-    { code: 0, errors: "" },
+    { code: INTERRUPTED, errors: "" },
+    { code: INTERRUPTED, errors: "" },
     { code: 1, errors: early },
   ]);
 });
@@ -276,10 +278,8 @@ test.concurrent("a unit has its settings back when its self test is broken off",
     return { code, errors, verdict: /PASSED|FAILED/.test(output) };
   };
   const errors = "stopping: the unit gets its settings back\nthe self test was interrupted\n";
-  const ends = ["SIGINT", "SIGHUP", "closed pipe"] as const;
-  for (const ended of await Promise.all(ends.map(breakOff))) {
-    expect(ended).toEqual({ code: 1, errors, verdict: false });
-  }
+  const ends = await Promise.all((["SIGINT", "SIGHUP", "closed pipe"] as const).map(breakOff));
+  expect(ends).toEqual([INTERRUPTED, 1, 1].map((code) => ({ code, errors, verdict: false })));
 });
 
 test.concurrent("a generator takes orders, and is idle when its caller is gone", async () => {
@@ -345,10 +345,11 @@ test.concurrent("a unit's endpoint ends with the tool that serves it", async () 
     if (end) child.kill(end);
     const { code, output, errors } = await ended;
     expect(await shown()).toContain("Endpoint : off");
-    return { code, errors, lines: output.trimEnd().split("\n").length };
+    expect(output).toContain("announced");
+    return { code, errors };
   };
   for (const ended of await Promise.all([serve("SIGINT"), serve("SIGHUP"), serve()])) {
-    expect(ended).toEqual({ code: 0, errors: "", lines: 1 });
+    expect(ended).toEqual({ code: 0, errors: "" });
   }
 });
 

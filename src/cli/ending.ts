@@ -20,6 +20,29 @@ export const ending: AbortSignal = told.signal;
 const PATIENCE_MS = 1000;
 let toldAt = 0;
 
+/** What Ctrl-C does to a script around the tool: one broken off ends with its command. */
+let isBrokenOff = false;
+let isServing = false;
+
+export function interrupt(): void {
+  isBrokenOff ||= !isServing;
+  end("interrupted");
+}
+
+/** From here on the command runs until it is told to end: then its work is done. */
+export function serving(): void {
+  isServing = true;
+}
+
+/** A shell ends its script only when the command died of the signal. */
+export function exit(code: number): never {
+  if (isBrokenOff) {
+    process.removeAllListeners("SIGINT");
+    process.kill(process.pid, "SIGINT");
+  }
+  return process.exit(code);
+}
+
 interface FlashWrite {
   /** Why the run is to end behind it. */
   endsBehind?: EndReason;
@@ -28,15 +51,17 @@ let flash: FlashWrite | undefined;
 
 export function end(why: EndReason): void {
   if (flash) {
-    if (why === "interrupted" && flash.endsBehind !== why) {
+    // What came behind an interrupt, such as the closed terminal, is part of it.
+    if (flash.endsBehind === "interrupted") return;
+    flash.endsBehind = why;
+    if (why === "interrupted") {
       process.stderr.write("the flash is being written: this ends by itself, do not unplug\n");
     }
-    flash.endsBehind = why;
   } else if (!ending.aborted) {
     toldAt = performance.now();
     told.abort(why);
   } else if (why === "interrupted" && performance.now() - toldAt > PATIENCE_MS) {
-    process.exit(1);
+    exit(1);
   }
 }
 

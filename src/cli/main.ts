@@ -1,12 +1,13 @@
 /** The process of the tool: what surrounds a run. */
 
 import { messageOf } from "../core/shared/failure.ts";
-import { end, ending } from "./ending.ts";
+import { end, ending, exit, interrupt } from "./ending.ts";
 import { main } from "./frame.ts";
 import { toolArguments, UNDER_MANAGER } from "./manager.ts";
-import { flushed } from "./output.ts";
+import { flushed, harmless } from "./output.ts";
 
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => end("interrupted"));
+process.on("SIGINT", interrupt);
+for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => end("interrupted"));
 if (UNDER_MANAGER) process.on("disconnect", () => end("interrupted"));
 process.stdout.on("error", () => end("unread"));
 // A message that cannot be written changes nothing about the run.
@@ -26,13 +27,13 @@ async function leave(code: number): Promise<void> {
   if (isLost) console.error(`the answer cannot be written: ${unwritten.message}`);
   await flushed(process.stderr);
   // Whoever feeds the input may keep it open, so the process does not end by itself.
-  process.exit(isLost ? 1 : code);
+  exit(isLost ? 1 : code);
 }
 
 /** The exit code of a run that did not come to its end, after saying why. */
 function codeOf(failure: unknown): number {
   const cutShort = failure instanceof Error && failure.name === "AbortError";
   if (cutShort && ending.reason === "unread") return 0;
-  console.error(cutShort ? ending.reason : messageOf(failure));
+  console.error(cutShort ? ending.reason : harmless(messageOf(failure)));
   return 1;
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { DISK_CAPTURE, humanise, TIMING } from "./labels.ts";
-import { fixed, hexdump, jsonText, num } from "./output.ts";
+import { fixed, harmless, hexdump, jsonText, num } from "./output.ts";
 import { render } from "./render.ts";
 
 test("numbers read the same on every machine", () => {
@@ -12,6 +12,10 @@ test("numbers read the same on every machine", () => {
     "9,007,199,254,740,992",
   ]);
   expect([fixed(-0.001, 2), fixed(-0.93, 2)]).toEqual(["0.00", "-0.93"]);
+});
+
+test("a text from outside gives the terminal no orders", () => {
+  expect(harmless("a\tb\r\n\x1b[2J\x9b1mü")).toBe("a\tb\ufffd\n\ufffd[2J\ufffd1mü");
 });
 
 test("a dump shows addresses, bytes and characters", () => {

@@ -12,6 +12,11 @@ export function flushed(output: NodeJS.WriteStream): Promise<NodeJS.ErrnoExcepti
   });
 }
 
+/** A text with pieces from outside, such as a broken list: they give the terminal no orders. */
+export function harmless(text: string): string {
+  return text.replace(/[^\P{Cc}\n\t]/gu, "\ufffd");
+}
+
 let grouping: Intl.NumberFormat | undefined;
 
 /** A number grouped by thousands, in the same way on every machine. */

@@ -14,13 +14,14 @@ const [RELAY, TOOL] = ["relay.mjs", "kelvane-cmd.cjs"].map((name) =>
 ) as [string, string];
 
 const COMMANDS = `import { readText, stdinLines, stdinStream } from "./stdin.ts";
-  import { sleep } from "./ending.ts";
+  import { serving, sleep } from "./ending.ts";
   export async function main([command, ...words]) {
     if (command === "die") process.kill(process.pid, "SIGKILL");
     if (command === "copy") for await (const piece of stdinStream()) process.stdout.write(piece);
     if (command === "list") process.stdout.write((await readText("-")).toUpperCase());
     if (command === "serve") {
       try {
+        if (words[0] === "well") serving();
         process.stdout.write("ready\\n");
         for await (const line of stdinLines()) {
           if (line === "quit") break;
@@ -70,8 +71,14 @@ function start(file: string, ...args: string[]) {
     errors += text;
   });
   child.stdin.on("error", () => {});
-  const ended = new Promise<{ code: number | null; output: Buffer; errors: string }>((resolve) => {
-    child.on("close", (code) => resolve({ code, output: Buffer.concat(output), errors }));
+  const ended = new Promise<{
+    end: number | NodeJS.Signals | null;
+    output: Buffer;
+    errors: string;
+  }>((resolve) => {
+    child.on("close", (code, signal) =>
+      resolve({ end: code ?? signal, output: Buffer.concat(output), errors }),
+    );
   });
   return { child, ended };
 }
@@ -80,13 +87,18 @@ test("arguments, input, output and exit code pass as they are", async () => {
   const input = randomBytes(300_000);
   const { child, ended } = start(RELAY, "copy", "two words", "");
   child.stdin.end(input);
-  const { code, output, errors } = await ended;
-  expect({ code, errors }).toEqual({ code: 3, errors: "two words|" });
+  const { end, output, errors } = await ended;
+  expect({ end, errors }).toEqual({ end: 3, errors: "two words|" });
   expect(output.equals(input)).toBe(true);
 });
 
-test("a tool that was killed has failed", async () => {
-  expect((await start(RELAY, "die").ended).code).toBe(1);
+test("who started a tool that was killed or interrupted sees that", async () => {
+  expect((await start(RELAY, "die").ended).end).toBe("SIGKILL");
+  for (const file of [TOOL, RELAY]) {
+    const { child, ended } = start(file, "serve", "until the end of the input");
+    child.stdout.once("data", () => child.kill("SIGINT"));
+    expect(await ended).toMatchObject({ end: "SIGINT", errors: expect.stringMatching(/^all is/) });
+  }
 });
 
 test("a command that wants no input leaves it to the script", async () => {
@@ -115,7 +127,7 @@ test.each(Object.keys(ENDS))("%s lets a command end as it always does", async (n
   for (const file of [TOOL, RELAY]) {
     const { child, ended } = start(file, "serve", "well");
     child.stdout.once("data", () => ENDS[name]?.(child));
-    expect(await ended).toMatchObject({ code: 3, errors: "all is off\nwell" });
+    expect(await ended).toMatchObject({ end: 3, errors: "all is off\nwell" });
   }
 });
 
@@ -130,7 +142,7 @@ test.each(["time", "input"])(
   async (what) => {
     const { child, ended } = start(TOOL, "wait", what);
     child.stdout.once("data", () => child.kill("SIGTERM"));
-    expect(await ended).toMatchObject({ code: 1, errors: "interrupted\n" });
+    expect(await ended).toMatchObject({ end: 1, errors: "interrupted\n" });
   },
 );
 

@@ -28,8 +28,14 @@ export function relay(args: readonly string[]): void {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
     process.on(signal, () => child.kill(signal));
   }
-  // A child that was killed has not done its work.
-  child.on("exit", (code) => process.exit(code ?? 1));
+  // Whoever started this process has to see what its child died of.
+  child.on("exit", (code, signal) => {
+    if (signal) {
+      process.removeAllListeners(signal);
+      process.kill(process.pid, signal);
+    }
+    process.exit(code ?? 1);
+  });
   child.on("error", (error) => {
     console.error(error.message);
     process.exit(1);

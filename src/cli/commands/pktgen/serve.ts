@@ -8,6 +8,7 @@ import { ENDLESS } from "../../../core/shared/generatorframe.ts";
 import * as device from "../../../main/device/index.ts";
 import { obstacleOf, unitRecord } from "../../answers.ts";
 import { decimalOf, die, textOf } from "../../args.ts";
+import { serving } from "../../ending.ts";
 import { OUT } from "../../output.ts";
 import { stdinLines } from "../../stdin.ts";
 import { readTable, type Table } from "./framelist.ts";
@@ -25,6 +26,7 @@ export const serve: Verb = async ({ opts }) => {
   return async (held) => {
     const served = createService(held, frames, ceiling);
     try {
+      serving();
       for await (const line of stdinLines()) {
         const [verb = "", ...words] = line.trim().split(/\s+/);
         const order = verb.toLowerCase();

@@ -6,7 +6,7 @@ import * as capture from "../../../main/capture.ts";
 import { refuse, unanswered } from "../../answers.ts";
 import { countOf, die, inRange, letter, type Options } from "../../args.ts";
 import type { Answer, Call } from "../../command.ts";
-import { ending, pause } from "../../ending.ts";
+import { ending, pause, serving } from "../../ending.ts";
 import { hold } from "../../hold.ts";
 import { pick } from "../../units.ts";
 
@@ -26,6 +26,7 @@ export async function serve({ opts, say }: Call): Promise<Answer> {
       if ("ports" in answer) continue;
       die(`port ${letter(port)}: ${answer.error}`);
     }
+    serving();
     while (!ending.aborted && performance.now() < end) {
       await pause(STATUS_MS);
       const status = tunnelend.status(entry);
