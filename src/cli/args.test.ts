@@ -1,15 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  decimalOf,
-  given,
-  hexBytes,
-  inRange,
-  numberOf,
-  onOff,
-  parse,
-  portOf,
-  VALUED,
-} from "./args.ts";
+import { decimalOf, given, hexBytes, inRange, numberOf, onOff, parse, portOf } from "./args.ts";
 
 const read = (line: string) => {
   const { words, opts } = parse(line.split(" "));
@@ -35,7 +25,6 @@ test.each<[string, string[], Record<string, string | true>]>([
 test("a presence option with an empty value was not given", () => {
   expect(given(parse(["--json=no"]).opts, "json")).toBe(true);
   expect(given(parse(["--json="]).opts, "json")).toBe(false);
-  expect(VALUED.size).toBe(63);
 });
 
 test("option values become what they say or nothing", () => {

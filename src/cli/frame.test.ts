@@ -35,6 +35,10 @@ test.each([
   ["features set --inline off -d2", "a blank belongs behind -d"],
   ["speedmode set 1g -p=b", "a blank belongs behind -p"],
   ["speed -p", "--port takes A or B"],
+  ["update 2 --hw new.bit", 'what is "2"?'],
+  ["mirror 2 --file out.pcapng", 'what is "2"?'],
+  ["microburst status 2 --clear", 'what is "2"?'],
+  ["restart --devcie=1", "--devcie is no option"],
   ["metadata set --comment -d 2", "--comment has no value: it took -d for one"],
 ])("a variable that was not set names nothing: %s", async (line, message) => {
   await expect(run(line)).rejects.toThrow(message);

@@ -3,9 +3,10 @@
 import * as capture from "../main/capture.ts";
 import { die, given, parse, requireValues, unknownOptions } from "./args.ts";
 import type { Call } from "./command.ts";
-import { family, refuseStrays } from "./commands.ts";
+import { family } from "./commands.ts";
 import { HELP } from "./help.ts";
 import { jsonText, OUT } from "./output.ts";
+import { refuseStrays } from "./strays.ts";
 
 export { describe, devices } from "./units.ts";
 
@@ -25,14 +26,15 @@ export async function main(args: readonly string[]): Promise<number> {
     return 1;
   }
   requireValues({ words: rest, opts });
+  const { commands, changes = [] } = await load();
+  refuseStrays(changes, { words, opts });
   for (const name of unknownOptions({ words: rest, opts })) {
     process.stderr.write(`unknown option ${name}\n`);
   }
-  refuseStrays({ words, opts });
   // The Wireshark pieces are files: they need neither the library nor a unit.
   if (word !== "wireshark" && !capture.available()) die(libraryMessage(capture.loadFailure()));
 
-  const command = (await load()).commands[word];
+  const command = commands[word];
   if (command === undefined) throw new Error(`${word} is listed in the wrong family`);
   const json = given(opts, "json");
   const say = json ? sayRecord : sayLine;

@@ -6,15 +6,8 @@ import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";
 import { forgetTable, Manager } from "../main/device/index.ts";
 import { modelOf } from "../main/device/models.ts";
-import {
-  die,
-  MAC,
-  numberOf,
-  type Options,
-  type ParsedArgs,
-  textOf,
-  unknownOptions,
-} from "./args.ts";
+import { describe as describeDevice } from "../main/devicehost/describe.ts";
+import { die, MAC, numberOf, type Options, textOf } from "./args.ts";
 import { pause, sleep } from "./ending.ts";
 
 export interface UnitDescription {
@@ -108,10 +101,8 @@ function chosen(ids: readonly number[], index: number): UnitDescription {
  * The unit for what cannot be undone. It has to be named while there are others, and one alone is
  * believed only when the time is over: the others may still be on their way into the list.
  */
-export async function pickNamed(call: ParsedArgs): Promise<UnitDescription> {
-  const [stranger] = unknownOptions(call);
-  if (stranger) return die(`Refused: this cannot be undone, and ${stranger} is no option`);
-  const unit = call.opts.has("device") ? await pick(call.opts) : await only();
+export async function pickNamed(opts: Options): Promise<UnitDescription> {
+  const unit = opts.has("device") ? await pick(opts) : await only();
   return testlock.heldElsewhere(unit.mac) ? die(testlock.RUNS_ALREADY) : unit;
 }
 
@@ -143,4 +134,10 @@ export async function restart({ handle }: UnitDescription): Promise<boolean> {
 export function has(unit: UnitDescription, key: string): boolean {
   const entry = capsOf(capture.capabilities(unit.handle)).find((cap) => cap.key === key);
   return entry?.present ?? false;
+}
+
+/** Whether the unit is there as a generator, and captures nothing until it gets its other firmware. */
+export function runsGenerator({ handle }: UnitDescription): boolean {
+  const device = new Manager().find(handle);
+  return device !== null && describeDevice(device).fpgaKind === "generator";
 }

@@ -1,7 +1,7 @@
 /** Raw access to a unit, for the bench. */
 
 import { die, type Options } from "../args.ts";
-import type { Answer, Commands } from "../command.ts";
+import type { Answer, Changes, Commands } from "../command.ts";
 import { pick, type UnitDescription } from "../units.ts";
 import { boardsetup, flash, portmap, rgmii } from "./diag/board.ts";
 import { gtdrp, reg, tunnel } from "./diag/registers.ts";
@@ -38,3 +38,14 @@ export const commands: Commands = {
     return verb(await pick(call.opts), call.opts, rest);
   },
 };
+
+export const changes: Changes = [
+  "diag reg|tunnel write <where> <data>",
+  "diag tunnel read <preamble>",
+  "diag gtdrp <address> <value>",
+  "diag boardsetup <value> <mask>",
+  "diag rgmii set",
+  "diag eyescan start|abort",
+  "diag flash erase",
+  "diag streamblocks",
+];

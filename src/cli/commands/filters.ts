@@ -3,7 +3,7 @@ import * as capture from "../../main/capture.ts";
 import { ALL_TYPES } from "../../main/device/filters.ts";
 import { brief, failed, refuse, report } from "../answers.ts";
 import { die, hexBytes, numberOf, onOff } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { stateWord } from "../featureblock.ts";
 import { hex } from "../output.ts";
 import { has, pick, type UnitDescription } from "../units.ts";
@@ -88,3 +88,9 @@ async function filter({ opts, words: [subject, word = "show", value] }: Call): P
 }
 
 export const commands: Commands = { typefilter, filter };
+
+export const changes: Changes = [
+  "typefilter save",
+  "typefilter set <mask>",
+  "filter record set <record>",
+];

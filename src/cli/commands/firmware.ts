@@ -4,7 +4,7 @@ import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, unitLine, unitRecord } from "../answers.ts";
 import { die, given, needYes, ranged, textOf } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { sleep, writeFlash } from "../ending.ts";
 import { hex2, hex4 } from "../output.ts";
 import { withPlainImage } from "../plainimage.ts";
@@ -25,8 +25,7 @@ const FAILURES = new Map<number, string>([
   [RESULT.NO_DEVICE, "the device went away"],
 ]);
 
-async function update(call: Call): Promise<Answer> {
-  const { opts, say } = call;
+async function update({ opts, say }: Call): Promise<Answer> {
   const images = IMAGES.flatMap((image) => {
     const file = textOf(opts, image.option);
     return file === undefined ? [] : [{ ...image, file }];
@@ -40,7 +39,7 @@ async function update(call: Call): Promise<Answer> {
   const { file, kind, updated, what } = image;
   if (!existsSync(file)) return die(`cannot open ${file}`);
 
-  const unit = await pickNamed(call);
+  const unit = await pickNamed(opts);
   const write = async (path: string) => {
     if (!(await startUpdate(unit.handle, path, kind))) {
       return "the device refused the firmware update (an update already running, or a file it does not take)";
@@ -117,14 +116,13 @@ async function recovery({ words: [word = "status", image] }: Call): Promise<Answ
   };
 }
 
-async function typerecord(call: Call): Promise<Answer> {
-  const [word = "show", value] = call.words;
-  if (word === "show") return typeRecord(await pick(call.opts));
+async function typerecord({ opts, words: [word = "show", value] }: Call): Promise<Answer> {
+  if (word === "show") return typeRecord(await pick(opts));
   if (word !== "set") return die("typerecord: show, or set <0xNNNN> --yes");
   const example = "typerecord set 0xab12 --yes";
   const wanted = ranged(value, 0, 0xffff, `give the identifier, e.g. ${example}`);
-  needYes(call.opts, "rewriting the device type record");
-  const unit = await pickNamed(call);
+  needYes(opts, "rewriting the device type record");
+  const unit = await pickNamed(opts);
   return capture.typeRecordSet(unit.handle, wanted)
     ? typeRecord(unit, "Device type record written (it takes effect at the next boot)")
     : failed(unit, "the device refused the type record");
@@ -142,3 +140,5 @@ function typeRecord(unit: UnitDescription, ...lines: string[]): Answer {
 }
 
 export const commands: Commands = { update, recovery, typerecord };
+
+export const changes: Changes = ["update", "recovery boot <image>", "typerecord set <identifier>"];

@@ -1,5 +1,5 @@
 import { obstacleOf, unitLine, unitRecord } from "../answers.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { devices, pick, restart } from "../units.ts";
 
 async function list(): Promise<Answer> {
@@ -26,3 +26,5 @@ async function restartUnit({ opts }: Call): Promise<Answer> {
 }
 
 export const commands: Commands = { list, restart: restartUnit, reset: restartUnit };
+
+export const changes: Changes = ["restart|reset"];

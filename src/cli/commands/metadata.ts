@@ -1,7 +1,7 @@
 import * as capture from "../../main/capture.ts";
 import { brief, obstacleOf, unitLine } from "../answers.ts";
 import { die, textOf } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { pick } from "../units.ts";
 import { TOOL_VERSION } from "../version.ts";
 
@@ -46,3 +46,5 @@ async function metadata({ opts, words: [word = "set"] }: Call): Promise<Answer> 
 }
 
 export const commands: Commands = { metadata };
+
+export const changes: Changes = ["metadata [set]"];

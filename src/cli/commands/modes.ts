@@ -1,7 +1,7 @@
 import * as capture from "../../main/capture.ts";
 import { report, undone } from "../answers.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { rateWord, TRAFFIC_MODES } from "../labels.ts";
 import { hex2 } from "../output.ts";
 import { pick } from "../units.ts";
@@ -84,3 +84,9 @@ async function mode({ opts, words: [word = "show", value] }: Call): Promise<Answ
 }
 
 export const commands: Commands = { rawframe, speedmode, mode };
+
+export const changes: Changes = [
+  "rawframe on|off",
+  "speedmode|mode set <mode>",
+  "speedmode|mode set --mode",
+];

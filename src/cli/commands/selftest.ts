@@ -3,7 +3,7 @@ import type { RunEnd, SelfTestMessage, TestEnd } from "../../core/shared/selftes
 import * as selftest from "../../main/selftest.ts";
 import { unitLine, unitRecord } from "../answers.ts";
 import { die, type Options, textOf } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { ending } from "../ending.ts";
 import { hold } from "../hold.ts";
 import { pick } from "../units.ts";
@@ -96,3 +96,5 @@ function linesOf(name: string, { state, result, skipped, checks, error }: TestEn
 }
 
 export const commands: Commands = { selftest: selfTest };
+
+export const changes: Changes = ["selftest"];

@@ -13,7 +13,7 @@ import {
   portOf,
   textOf,
 } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { hex2, hexdump } from "../output.ts";
 import { has, pick, pickNamed, type UnitDescription } from "../units.ts";
 
@@ -24,12 +24,10 @@ const PASSWORD_BYTES = 4;
 const UNREADABLE = "cannot read the module EEPROM";
 const NOT_WRITTEN = "the module refused the write - try 'sfpeeprom probe' and a password";
 
-async function sfpeeprom(call: Call): Promise<Answer> {
-  const { opts } = call;
-  const [word = "read"] = call.words;
+async function sfpeeprom({ opts, words: [word = "read"] }: Call): Promise<Answer> {
   if (word === "fixchecksums" && opts.has("file")) return fixFile(opts);
   const writes = word === "write" || (word === "fixchecksums" && given(opts, "write"));
-  const unit = await (writes ? pickNamed(call) : pick(opts));
+  const unit = await (writes ? pickNamed(opts) : pick(opts));
   if (!has(unit, "sfp")) return refuse(unit, "SFP module EEPROM (10G family)");
   const port = portOf(opts, writes || word === "password");
   const cage = capture.linkStatus(unit.handle)?.sfp?.[port];
@@ -189,3 +187,5 @@ function fixchecksums(unit: UnitDescription, port: 0 | 1, opts: Options): Answer
 }
 
 export const commands: Commands = { sfpeeprom };
+
+export const changes: Changes = ["sfpeeprom write|password|fixchecksums"];

@@ -2,7 +2,7 @@ import { writeFeatures } from "../../core/featurewrite.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed, refuse } from "../answers.ts";
 import { decimalOf, die, type Options } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { featuresOf, ppsScaleOf, turn } from "../featureblock.ts";
 import { fixed } from "../output.ts";
 import { readers } from "../readers.ts";
@@ -84,3 +84,5 @@ async function config(unit: UnitDescription, opts: Options): Promise<Answer> {
 }
 
 export const commands: Commands = { timing };
+
+export const changes: Changes = ["timing config|save"];

@@ -66,9 +66,7 @@ const FLASHES = {
   },
 } as const;
 
-export async function flash(call: Call): Promise<Answer> {
-  const { opts } = call;
-  const [, verb] = call.words;
+export async function flash({ opts, words: [, verb] }: Call): Promise<Answer> {
   if (verb !== "erase") return die("diag flash: erase --sw|--hw --yes");
   if (opts.has("sw") === opts.has("hw")) {
     return die("give --sw (the SW firmware flash) or --hw (the HW firmware flash)");
@@ -76,7 +74,7 @@ export async function flash(call: Call): Promise<Answer> {
   const erased = opts.has("sw") ? "sw" : "hw";
   const { kind, name, after } = FLASHES[erased];
   needYes(opts, `erasing the ${name} (${after})`);
-  const unit = await pickNamed(call);
+  const unit = await pickNamed(opts);
   if (!(await writeFlash(() => eraseFlash(unit.handle, kind)))) return undone(unit, "flash erase");
   return brief(unit, `${name} erased`, { erased });
 }
