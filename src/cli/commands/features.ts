@@ -1,13 +1,13 @@
 import * as benchlock from "../../core/benchlock.ts";
 import { writeFeatures } from "../../core/featurewrite.ts";
 import { appliedSteps } from "../../core/shared/ppsdelay.ts";
-import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
+import { type DeviceFeatures, FIXED_SLICE } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
 import { pktgenStatus, pktgenStop } from "../../main/device/index.ts";
 import { hasGenerator } from "../../main/devicehost/describe.ts";
 import { brief, failed, report, undone } from "../answers.ts";
 import { die, given, inRange, type Options } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { type FeatureField, featuresOf, ppsScaleOf, stateWord, turn } from "../featureblock.ts";
 import { hold } from "../hold.ts";
 import { fixed } from "../output.ts";
@@ -48,12 +48,13 @@ function show(unit: UnitDescription, block: DeviceFeatures): Answer {
     value: block[field] === 1,
     available: needs === undefined || has(unit, needs),
   }));
+  const cutsAnywhere = has(unit, "slicingLength");
   const slicing = {
     switch: "slicing",
     label: "Packet slicing",
     value: block.Slicing === 1,
-    length: block.SlicingLength,
-    available: has(unit, "slicingLength"),
+    length: cutsAnywhere ? block.SlicingLength : FIXED_SLICE,
+    available: cutsAnywhere,
   };
   const antennaDelay = capture.antennaDelay(unit.handle);
   const scale = has(unit, "gps") && ppsScaleOf(unit);
@@ -83,6 +84,11 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
   const changes = turn(block, opts, SWITCHES);
   const slicing = inRange(opts, "slicing", 0, LONGEST, `slicing takes a length of 0 to ${LONGEST}`);
   if (slicing !== undefined) {
+    if (slicing > 0 && slicing !== FIXED_SLICE && !has(unit, "slicingLength")) {
+      return die(
+        `this device cuts at ${FIXED_SLICE} bytes alone: slicing takes 0 or ${FIXED_SLICE}`,
+      );
+    }
     block.Slicing = slicing > 0 ? 1 : 0;
     block.SlicingLength = slicing;
     changes.push(`slicing=${slicing}`);
@@ -138,3 +144,5 @@ async function fallSilent(unit: UnitDescription): Promise<void> {
 }
 
 export const commands: Commands = { features };
+
+export const changes: Changes = ["features set|save"];

@@ -29,6 +29,9 @@ export interface DeviceFeatures {
   HWFirmwareId: number;
 }
 
+/** Where a unit without the slice-length register cuts, in bytes. */
+export const FIXED_SLICE = 128;
+
 /** What a copper port advertises: -1 leaves a field as it is, 0 off, 1 on. */
 export interface PortSpeed {
   Autonegotiation: number;

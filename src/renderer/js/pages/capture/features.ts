@@ -46,9 +46,6 @@ export const SWITCHES = [
   },
 ] as const satisfies readonly FormatSwitch[];
 
-/** Where a unit without the slice-length register cuts, in bytes. */
-export const FIXED_SLICE = 128;
-
 export const FIXED_SLICING = {
   label: "Packet slicing (128B)",
   help: "Truncate every captured frame to 128 bytes. This family cuts at a fixed length: there is nothing to set.",

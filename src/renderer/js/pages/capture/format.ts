@@ -1,7 +1,7 @@
 /** What the unit stamps into the traffic it captures, and what each file carries beside it. */
 
 import type { CaptureConfig } from "../../../../core/shared/captureconfig.ts";
-import type { DeviceFeatures } from "../../../../core/shared/unitrecords.ts";
+import { type DeviceFeatures, FIXED_SLICE } from "../../../../core/shared/unitrecords.ts";
 import { createFeatureForm } from "../../featureform.ts";
 import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
@@ -9,7 +9,7 @@ import { has, OPT } from "../../opts.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext } from "../../types.ts";
 import { card, cardTitle, el, frow, saveButton, setText, switchLine } from "../../ui.ts";
-import { FIXED_SLICE, FIXED_SLICING, OWNED, SWITCHES } from "./features.ts";
+import { FIXED_SLICING, OWNED, SWITCHES } from "./features.ts";
 import { createTimestampPlugin } from "./timestampplugin.ts";
 
 type FormatSettings = Pick<CaptureConfig, "rawFrame" | "stats" | "microburst">;
