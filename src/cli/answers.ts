@@ -6,7 +6,7 @@ import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";
 import { die } from "./args.ts";
 import type { Answer } from "./command.ts";
-import type { UnitDescription } from "./units.ts";
+import { runsGenerator, type UnitDescription } from "./units.ts";
 
 /** How every text about a unit opens. */
 export function unitLine({ name, mac }: UnitDescription): string {
@@ -60,6 +60,15 @@ export function undone(unit: UnitDescription, noun: string): Answer {
   const refusal = refusalText();
   return refusal ? failed(unit, refusal) : refuse(unit, noun);
 }
+
+/** The same of a call that only the capture firmware knows. */
+export function undoneInCapture(unit: UnitDescription, noun: string): Answer {
+  const refusal = refusalText();
+  if (refusal) return failed(unit, refusal);
+  return runsGenerator(unit) ? failed(unit, GENERATOR_FIRMWARE) : refuse(unit, noun);
+}
+
+export const GENERATOR_FIRMWARE = "the unit runs the generator firmware";
 
 /** How the call just made was refused; undefined when unit, driver or library know no such call. */
 export function refusalText(): string | undefined {

@@ -3,5 +3,12 @@
  * switch or router sends its tunnelled traffic.
  */
 
-export { configure, pause, resume, shutdown, watchedElsewhere } from "./tunnel/service.ts";
+export {
+  configure,
+  NEEDS_SPAN,
+  pause,
+  resume,
+  shutdown,
+  watchedElsewhere,
+} from "./tunnel/service.ts";
 export { status } from "./tunnel/status.ts";

@@ -3,9 +3,9 @@ import type { BurstEvent, SenderRow } from "../../core/shared/microburst.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
 import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS, windowScale } from "../../main/device/detector.ts";
-import { brief, failed, obstacleOf, report, undone } from "../answers.ts";
+import { brief, failed, obstacleOf, report, undone, undoneInCapture } from "../answers.ts";
 import { countOf, die, given, inRange, letter, type Options, portOf } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { microseconds } from "../detectorclock.ts";
 import { sleep } from "../ending.ts";
 import { rateWord } from "../labels.ts";
@@ -32,7 +32,8 @@ async function microburst({ opts, words: [word = "status"] }: Call): Promise<Ans
   return verb(unit, portOf(opts, writes), opts);
 }
 
-const noDetector = (unit: UnitDescription) => undone(unit, "microburst detector (10G family)");
+const noDetector = (unit: UnitDescription) =>
+  undoneInCapture(unit, "microburst detector (10G family)");
 
 const noSenders = (unit: UnitDescription) =>
   capture.lastCode() === RESULT.NOT_THERE
@@ -116,20 +117,21 @@ async function sources(unit: UnitDescription, port: 0 | 1, opts: Options): Promi
   const folded = new Map<string, SenderRow>();
   const sequences: number[] = [];
   let unattributed = 0;
-  const deadline = performance.now() + seconds * 1000 + PATIENCE_MS;
+  let finished = performance.now();
   while (sequences.length < seconds) {
     const table = capture.microburstSources(unit.handle, port, back ?? 0);
     if (table && table.sequence !== sequences.at(-1)) {
       foldSources(folded, table.entries);
       unattributed += table.unattributed;
       sequences.push(table.sequence);
+      finished = performance.now();
       continue;
     }
     if (back !== undefined) return noSenders(unit);
     // Just switched on, a detector has no table before its first second is over.
     if (!detector || (!table && (sequences.length > 0 || obstacleOf(unit))))
       return noDetector(unit);
-    if (performance.now() > deadline) {
+    if (performance.now() - finished > PATIENCE_MS) {
       return detector.enabled && sequences.length === 0
         ? noSenders(unit)
         : failed(unit, "the microburst detector finishes no new second - is it enabled?");
@@ -211,3 +213,8 @@ function eventLines(event: BurstEvent): string[] {
 }
 
 export const commands: Commands = { microburst };
+
+export const changes: Changes = [
+  "microburst enable|disable",
+  "microburst [status|summary|sources|events] --clear",
+];

@@ -1,9 +1,10 @@
 import { type ByteRule, MOST_RULES, type TunnelEndpoint } from "../../core/shared/tunnel.ts";
 import { LAST_OFFSET } from "../../core/tunnel/classify.ts";
+import { NEEDS_SPAN } from "../../core/tunnelend.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, undone } from "../answers.ts";
 import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { pick, type UnitDescription } from "../units.ts";
 import { NOUN, serve } from "./tunnel/serve.ts";
 
@@ -45,6 +46,7 @@ function setEndpoint(
   const address = on ? addressOf(text) : [0, 0, 0, 0];
   if (!address) return die(`${text} is not an IPv4 address`);
   const vlan = inRange(opts, "vlan", 0, 4094) ?? 0;
+  if (on && capture.featuresGet(unit.handle)?.InlineMode === 1) return failed(unit, NEEDS_SPAN);
   const set = capture.tunnelEndpointSet(unit.handle, port, on, address, vlan);
   if (set === null) return noTunnel(unit);
   // One that cannot run the endpoint takes the call all the same.
@@ -139,3 +141,10 @@ function cutLines(cut: capture.TunnelCut | null): string[] {
 }
 
 export const commands: Commands = { tunnel };
+
+export const changes: Changes = [
+  "tunnel endpoint <ip>",
+  "tunnel cut|serve",
+  "tunnel [serve] --a",
+  "tunnel [serve] --b",
+];

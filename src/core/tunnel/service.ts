@@ -51,7 +51,7 @@ export function configure(
   });
 }
 
-const NEEDS_SPAN = "tunnel termination needs SPAN mode";
+export const NEEDS_SPAN = "tunnel termination needs SPAN mode";
 
 async function isInline(unit: EndpointUnit): Promise<boolean> {
   const handle = await memcapture.ddHandleOf(unit);

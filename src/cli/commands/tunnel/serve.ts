@@ -3,7 +3,7 @@
 import type { TunnelPortStatus, TunnelStatus } from "../../../core/shared/tunnel.ts";
 import * as tunnelend from "../../../core/tunnelend.ts";
 import * as capture from "../../../main/capture.ts";
-import { refuse, unanswered } from "../../answers.ts";
+import { failed, GENERATOR_FIRMWARE, refuse, unanswered } from "../../answers.ts";
 import { countOf, die, inRange, letter, type Options } from "../../args.ts";
 import type { Answer, Call } from "../../command.ts";
 import { ending, pause, serving } from "../../ending.ts";
@@ -19,6 +19,7 @@ export async function serve({ opts, say }: Call): Promise<Answer> {
   const endpoints = endpointsOf(opts);
   const end = performance.now() + countOf(opts, "seconds", Number.POSITIVE_INFINITY) * 1000;
   const entry = await hold(unit);
+  if (entry.info.fpgaKind === "generator") return failed(unit, GENERATOR_FIRMWARE);
   if (entry.info.fpgaKind !== "capture") return refuse(unit, NOUN);
   try {
     for (const { port, ...config } of endpoints) {
