@@ -15,7 +15,14 @@ export interface Stream {
   head?: Buffer | null;
   /** How many of the bytes can be written; the others wait for more, and are dropped at the end. */
   whole?(bytes: Buffer): number;
+  /**
+   * Told what each read brings that begins when the time is over: how the frames of the file's time
+   * stand. Without it they are all there by then.
+   */
+  rest?(piece: Buffer): Rest;
 }
+
+export type Rest = "awaited" | "there" | "missing";
 
 /** The file that `--file` names; "-" is the input of other commands. */
 export function outputOf(opts: Options, example: string): string {
@@ -25,36 +32,39 @@ export function outputOf(opts: Options, example: string): string {
 
 const EMPTY_WAIT_MS = 10;
 
-/** Copies until the time is over, the run is to end, or the unit has no more to say. */
+/**
+ * Copies until the time is over and all of it has come, the run is to end, or the unit has no more to
+ * say.
+ */
 export async function copyStream(
   unit: UnitDescription,
   { path, seconds }: { path: string; seconds: number },
-  { read, head, whole = (bytes) => bytes.length }: Stream,
+  { read, head, whole = (bytes) => bytes.length, rest = () => "there" }: Stream,
 ): Promise<Answer> {
   const file = await open(path, "w").catch((failure) => unwritable(path, failure));
   const start = performance.now();
-  const end = start + seconds * 1000;
   let bytes = 0;
   let cut = false;
+  let end: Rest = "awaited";
   const write = async (piece: Buffer) => {
     await file.appendFile(piece);
     bytes += piece.length;
   };
   try {
     if (head) await write(head);
-    let rest: Buffer = Buffer.alloc(0);
-    while (!cut && !ending.aborted && performance.now() < end) {
+    let begun: Buffer = Buffer.alloc(0);
+    while (!cut && end === "awaited" && !ending.aborted) {
+      const isOver = performance.now() >= start + seconds * 1000;
       const piece = read();
-      if (piece === null) {
-        cut = true;
-      } else if (piece.length === 0) {
-        await pause(EMPTY_WAIT_MS);
-      } else {
-        const waiting = rest.length > 0 ? Buffer.concat([rest, piece]) : piece;
+      cut = piece === null;
+      if (piece?.length) {
+        const waiting = begun.length > 0 ? Buffer.concat([begun, piece]) : piece;
         const length = whole(waiting);
         await write(waiting.subarray(0, length));
-        rest = waiting.subarray(length);
+        begun = waiting.subarray(length);
       }
+      if (piece && isOver) end = rest(piece);
+      if (piece?.length === 0 && end === "awaited") await pause(EMPTY_WAIT_MS);
     }
   } catch (failure) {
     // A reader takes the half of a piece for damage.
@@ -67,8 +77,13 @@ export async function copyStream(
   const elapsed = Math.round((performance.now() - start) / 100) / 10;
   const took = Math.min(seconds, elapsed);
   if (cut) process.stderr.write(`the stream ended early, after ${took} s\n`);
+  if (end === "missing")
+    process.stderr.write("the end is missing: the stream is too fast to copy\n");
   const what = `${bytes} bytes written to ${path} in ${took} s`;
-  return { ...brief(unit, what, { file: path, bytes, seconds: took }), failed: cut };
+  return {
+    ...brief(unit, what, { file: path, bytes, seconds: took }),
+    failed: cut || end === "missing",
+  };
 }
 
 function unwritable(path: string, failure: unknown): never {

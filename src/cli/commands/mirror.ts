@@ -1,14 +1,14 @@
 import * as capturelock from "../../core/capturelock.ts";
 import { takeStream } from "../../core/memcapture.ts";
-import { SHORTEST_BLOCK } from "../../core/shared/pcapng.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
 import { giveBackAside } from "../../main/selftest/leftaside.ts";
 import { brief, failed, refuse, undone } from "../answers.ts";
 import { countOf } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { copyStream, outputOf } from "../streamcopy.ts";
 import { pick, type UnitDescription } from "../units.ts";
+import { recording } from "./mirror/recording.ts";
 
 const DEFAULT_SECONDS = 5;
 
@@ -58,30 +58,12 @@ async function record(unit: UnitDescription, path: string, seconds: number): Pro
   if (refusal && capture.memStop(unit.handle)) refusal = start(unit);
   if (refusal) return refusal;
   try {
-    return await copyStream(
-      unit,
-      { path, seconds },
-      {
-        head: capture.memHeader(unit.handle),
-        read: () => capture.memGet(unit.handle),
-        whole: wholeBlocks,
-      },
-    );
+    return await copyStream(unit, { path, seconds }, recording(unit.handle, seconds));
   } finally {
     capture.mirrorStop(unit.handle);
   }
 }
 
-/** How many of the bytes are whole pcapng blocks: a reader takes half a one for damage. */
-function wholeBlocks(bytes: Buffer): number {
-  let end = 0;
-  while (end + SHORTEST_BLOCK <= bytes.length) {
-    const length = bytes.readUInt32LE(end + 4);
-    if (length < SHORTEST_BLOCK) return bytes.length;
-    if (end + length > bytes.length) break;
-    end += length;
-  }
-  return end;
-}
-
 export const commands: Commands = { mirror };
+
+export const changes: Changes = ["mirror [start|stop|get]"];

@@ -1,0 +1,76 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { simSet, useScenario } from "../../../sim/control.ts";
+import { ENHANCED_PACKET, INTERFACE_DESCRIPTION } from "../../core/shared/pcapng.ts";
+import { run } from "../testing.ts";
+import { eachBlock } from "./mirror/blocks.ts";
+import { recording } from "./mirror/recording.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "kelvane-mirror-"));
+const out = join(folder, "out.pcapng");
+afterAll(() => rmSync(folder, { recursive: true }));
+beforeEach(() => {
+  useScenario({});
+  for (const unit of ["tap", "gen"]) {
+    simSet(unit, "traffic.a", "none");
+    simSet(unit, "traffic.b", "none");
+  }
+});
+
+/** The moments of the file's frames in ms, and the link types of its interfaces. */
+function recorded() {
+  const file = readFileSync(out);
+  const frames: number[] = [];
+  const links: number[] = [];
+  const end = eachBlock(file, (type, at) => {
+    if (type === INTERFACE_DESCRIPTION) links.push(file.readUInt16LE(at + 8));
+    if (type !== ENHANCED_PACKET) return;
+    frames.push((file.readUInt32LE(at + 12) * 2 ** 32 + file.readUInt32LE(at + 16)) / 1e6);
+  });
+  expect(end).toBe(file.length);
+  return { frames, links };
+}
+
+test("a slow link's frames are there to the end of the time, an idle one ends", async () => {
+  const list = join(folder, "list.json");
+  const every50ms = 7_812_310;
+  writeFileSync(list, JSON.stringify([{ hex: "55".repeat(1500), gapWords: every50ms }]));
+  await run(`pktgen load --file ${list} -d 1`);
+  await run("pktgen start -d 1");
+  const get = `mirror get --file ${out} --seconds 1`;
+  expect(await run(get)).toMatchObject({ code: 0 });
+  const { frames, links } = recorded();
+  expect((frames.at(-1) ?? 0) - (frames[0] ?? 0)).toBeGreaterThan(940);
+  const gaps = frames.slice(1).map((at, index) => Math.round(at - (frames[index] ?? 0)));
+  expect(new Set(gaps)).toEqual(new Set([50]));
+  expect(new Set(links)).toEqual(new Set([1]));
+
+  await run("pktgen stop -d 1");
+  await run("rawframe on");
+  expect(await run(get)).toMatchObject({ code: 0 });
+  expect(recorded()).toEqual({ frames: [], links: links.map(() => 274) });
+});
+
+test("behind a fast stream the frames' own stamps tell the end, or it is missing", () => {
+  const frameAt = (seconds: number) => {
+    const block = Buffer.alloc(32);
+    block.writeUInt32LE(ENHANCED_PACKET);
+    block.writeUInt32LE(block.length, 4);
+    const stamp = BigInt(seconds * 1e9);
+    block.writeUInt32LE(Number(stamp >> 32n), 12);
+    block.writeUInt32LE(Number(stamp & 0xffff_ffffn), 16);
+    return block;
+  };
+  const clock = vi.spyOn(performance, "now").mockReturnValue(1000);
+  const { whole, rest } = recording(0, 5);
+  const take = (seconds: number) => {
+    const piece = frameAt(seconds);
+    expect(whole?.(piece)).toBe(piece.length);
+    return rest?.(piece);
+  };
+  expect([take(100), take(104.9), take(105)]).toEqual(["awaited", "awaited", "there"]);
+  clock.mockReturnValue(62_000);
+  expect(take(104.95)).toBe("missing");
+});

@@ -1,0 +1,101 @@
+/** What a mirror's file begins with, and when it holds all frames of its time. */
+
+import { PORT_SLOTS } from "../../../core/shared/counters.ts";
+import {
+  ENHANCED_PACKET,
+  INTERFACE_DESCRIPTION,
+  NS_PER_SECOND,
+} from "../../../core/shared/pcapng.ts";
+import * as capture from "../../../main/capture.ts";
+import { ControlDevice } from "../../../main/device/driver/control.ts";
+import type { Rest, Stream } from "../../streamcopy.ts";
+import { eachBlock } from "./blocks.ts";
+
+const ETHERNET = 1;
+const ETHERNET_WITH_PREAMBLE = 274;
+
+/** The library's header knows nothing of raw frames. */
+function headOf(handle: number): Buffer | null {
+  const head = capture.memHeader(handle);
+  if (!head || !capture.rawFrameGet(handle)) return head;
+  eachBlock(head, (type, at) => {
+    if (type !== INTERFACE_DESCRIPTION || head.readUInt16LE(at + 8) !== ETHERNET) return;
+    head.writeUInt16LE(ETHERNET_WITH_PREAMBLE, at + 8);
+  });
+  return head;
+}
+
+/** The unit brings its port counters up to date once a second. */
+const STILL_MS = 2000;
+const LOOK_MS = 250;
+const PATIENCE_MS = 60_000;
+
+/**
+ * The unit hands a buffer over when it is full, or when no frame has come for 100 ms. So when the time
+ * is over, the last frames still lie in the one that is being filled: once no other waits, the next to
+ * come holds them all.
+ */
+export function recording(handle: number, seconds: number): Stream {
+  /** By the unit's clock: the computer's may be another. */
+  let first: bigint | null = null;
+  let last = 0n;
+  const isBehindItsTime = () => first !== null && last - first >= BigInt(seconds) * NS_PER_SECOND;
+
+  let since = 0;
+  let isEmptied = false;
+  const stillness = watchCounters(handle);
+
+  return {
+    head: headOf(handle),
+    read: () => capture.memGet(handle),
+
+    /** A reader takes half a block for damage. */
+    whole(bytes) {
+      let latest = -1;
+      const end = eachBlock(bytes, (type, at) => {
+        if (type !== ENHANCED_PACKET) return;
+        first ??= stampAt(bytes, at);
+        latest = at;
+      });
+      if (latest >= 0) last = stampAt(bytes, latest);
+      return end;
+    },
+
+    rest(piece): Rest {
+      const now = performance.now();
+      since ||= now;
+      if (piece.length > 0) {
+        // Behind a fast stream no read may ever come back empty.
+        if (isEmptied || isBehindItsTime()) return "there";
+        return now - since > PATIENCE_MS ? "missing" : "awaited";
+      }
+      if (!isEmptied) since = now;
+      isEmptied = true;
+      // A filter may let nothing through of what the ports count.
+      return stillness(now) > STILL_MS || now - since > PATIENCE_MS ? "there" : "awaited";
+    },
+  };
+}
+
+const stampAt = (bytes: Buffer, at: number): bigint =>
+  (BigInt(bytes.readUInt32LE(at + 12)) << 32n) | BigInt(bytes.readUInt32LE(at + 16));
+
+/** Answers for how long the ports have counted no frame, in ms. */
+function watchCounters(handle: number): (now: number) => number {
+  const device = new ControlDevice();
+  let counted: string | null = null;
+  let since = 0;
+  let looked = Number.NEGATIVE_INFINITY;
+  return (now) => {
+    if (now - looked < LOOK_MS) return looked - since;
+    looked = now;
+    const bank = device.counters(handle)?.counters;
+    const counts =
+      bank &&
+      PORT_SLOTS.flatMap(({ valid, crcErrors }) => [bank[valid], bank[crcErrors]]).join(" ");
+    // A unit that does not say may have counted some.
+    if (!counts || counts !== counted) since = now;
+    counted = counts ?? null;
+    return now - since;
+  };
+}
