@@ -321,6 +321,24 @@ test.concurrent("a generator takes orders, and is idle when its caller is gone",
   expect(unread).toMatchObject(quiet);
 });
 
+test.concurrent("a counted run that gets another rate sends what is left of its count", async () => {
+  const units = freshUnits();
+  const line = `pktgen serve --file ${file("frames")} -d 1`;
+  const { child, ended } = start("kelvane-cmd.cjs", line.split(" "), units);
+  let answers = "";
+  child.stdout.on("data", (text: string) => {
+    answers += text;
+  });
+  child.stdin.write("shape 1\nstart 20000\nshape 2\n");
+  await until(() => answers.includes("shape ok 2"));
+  const status = () => tool("pktgen status -d 1", units).then(({ output }) => output);
+  await until(async () => (await status()).includes("idle"));
+  child.stdin.end();
+  expect(await ended).toMatchObject({ code: 0, errors: "" });
+  const sent = await sim(`sent gen a ${join(units, "sent.pcapng")}`, units);
+  expect(sent.output).toBe("20000 frames\n");
+});
+
 test.concurrent("who gives orders is told that the unit went away", async () => {
   const units = freshUnits();
   const line = `pktgen serve --file ${file("frames")} -d 1`;

@@ -57,6 +57,48 @@ test("frames leave by their ports as the list has them", async () => {
   }
 });
 
+/** A list as the Manager's page saves it: with rows that stay behind, and gaps from start to start. */
+const saved = (manager: object) =>
+  file({
+    format: "kelvane-pktgen10g",
+    gap: 2000,
+    manager: {
+      route: 4,
+      disabled: [1],
+      sfd: [0, 2],
+      pps: "off",
+      shaping: { mode: "off" },
+      ...manager,
+    },
+    frames: [
+      { data: udp(64), gap: 1000 },
+      { data: "zz", badFcs: true },
+      { data: udp(64), port: "B" },
+    ],
+  });
+
+test("a list saved from the page goes out as the page sends it", async () => {
+  const complaints = vi.spyOn(console, "error").mockReturnValue();
+  const send = async (options: string) => {
+    useScenario({});
+    expect(await run(`pktgen load ${options} -d 1`)).toMatchObject({ code: 0 });
+    expect(await run("pktgen send --frames 3 -d 1")).toMatchObject({ code: 0 });
+    return [0, 1].map((port) => sentFrames("gen", port).map(({ at }) => Number(at)));
+  };
+  // from the first frame of each port: 1000 words of 6.4 ns behind the first row, 2000 behind the second
+  expect(await send(`--config ${saved({})}`)).toEqual([[0, 19_200], [0]]);
+  expect(await send(`--file ${saved({ route: 2 })}`)).toEqual([[], [0, 6400, 19_200]]);
+  expect(await send(`--config ${saved({ route: 2 })} --port A`)).toEqual([[0, 6400, 19_200], []]);
+  expect(complaints).not.toHaveBeenCalled();
+
+  await send(`--config ${saved({ sfd: [0], pps: "gps", shaping: { mode: "flat" } })}`);
+  const leftOut = /traffic shaping .*, the start on the PPS .*, the list's own gap .*--gap 2000/;
+  expect(complaints).toHaveBeenCalledWith(expect.stringMatching(leftOut));
+  await expect(run(`pktgen load --config ${saved({ disabled: [0, 1, 2] })}`)).rejects.toThrow(
+    /no frame is ticked/,
+  );
+});
+
 test("a list is shown without a unit", async () => {
   useScenario("empty");
   expect((await run(`pktgen show --config ${CONFIG} --port B`)).output).toBe(
@@ -122,6 +164,10 @@ test("a unit that does not generate says what to do", async () => {
   expect(await run(load)).toEqual({ code: 1, output: `${off} ${mode}\n` });
   expect(await answer(load)).toMatchObject({ ok: false });
   expect((await run("pktgen stop")).code).toBe(0);
+  await run("features set --loopback on -d 1");
+  for (const words of ["start", "send --frames 5", `serve --file ${PAIR}`]) {
+    expect((await run(`pktgen ${words} -d 1`)).output).toContain("the unit is not in SPAN mode");
+  }
 });
 
 test.each([
@@ -134,6 +180,8 @@ test.each([
   [`shape --file ${PAIR} --percent 150`, "150% of the link - gap 0 words"],
   ["profile --shape sweep --bytes 64", "sweep, 100.0% to 5.3% of the link every 1 s"],
   ["profile set --shape flat --from 3 --bytes 64", "flat, 3.1% to 3.1% of the link every 1 s"],
+  ["profile set --shape flat --words --from 9 --to 9", "flat, gap 9 to 9 words every 1 s"],
+  ["profile set --shape flat --words", "off (the gaps of the frame list)"],
   ["profile set --shape triangle --words --every 0.5", "triangle, gap 2 to 200 words every 0.5 s"],
   [
     "profile set --gap --to 9 --every 0.1 --swing even",
@@ -238,10 +286,28 @@ test.each([
   expect(await sending).toMatchObject({ code: 1 });
 });
 
-test("a salvo that waits for its second is not taken for one cut short", async () => {
+test("on the second, as many salvos go out as were ordered", async () => {
   await run(`pktgen load --file ${PAIR} -d 1`);
   await run("pktgen pps on -d 1");
-  expect(await run("pktgen send --frames 60 -d 1")).toMatchObject({ code: 0 });
+  expect(await run("pktgen send --frames 60 --salvos 2 -d 1")).toEqual({
+    code: 0,
+    output: expect.stringMatching(/: 2 salvos of 60 in [\d.]+ s, 120 sent\n$/),
+  });
+  expect(await answer("pktgen status -d 1")).toMatchObject({ running: false, sent: 120 });
+});
+
+test("a salvo is waited for however long its gaps are, and none cuts off the one before", async () => {
+  const words = Math.round(2.1e9 / 6.4);
+  await run(`pktgen load --file ${file([{ hex: udp(64), gapWords: words }])} -d 1`);
+  expect(await run("pktgen send --frames 2 -d 1")).toMatchObject({
+    code: 0,
+    output: expect.stringContaining(", 2 sent"),
+  });
+  expect(await run("pktgen send --frames 2 --salvos 4 --rate 8 -d 1")).toMatchObject({
+    code: 1,
+    output: expect.stringContaining("Failed: a salvo takes longer than --rate leaves it"),
+  });
+  expect(await answer("pktgen status -d 1")).toMatchObject({ running: false, sent: 1 });
 });
 
 test("the first refused start ends the salvos, a refused stop matters while frames go out", async () => {
@@ -249,7 +315,7 @@ test("the first refused start ends the salvos, a refused stop matters while fram
   simFail("gen", "PktGen10GStart", -1, -1);
   expect(await run("pktgen send --frames 5 --salvos 3 -d 1")).toEqual({
     code: 1,
-    output: `${GEN}: Failed: the generator would not start\n`,
+    output: `${GEN}: Failed: the generator would not start - is a frame list loaded?\n`,
   });
   simFail("gen", "PktGen10GStart", -1, 0);
   simFail("gen", "PktGen10GStop", -1, -1);

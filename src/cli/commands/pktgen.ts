@@ -6,14 +6,15 @@ import * as testlock from "../../core/testlock.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed } from "../answers.ts";
 import { die } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { hold } from "../hold.ts";
 import { TRAFFIC_MODES } from "../labels.ts";
 import { pick, type UnitDescription } from "../units.ts";
 import { layout, show } from "./pktgen/listing.ts";
 import { load, shape, update } from "./pktgen/loading.ts";
 import { profile } from "./pktgen/profile.ts";
-import { send, start, status, stop } from "./pktgen/running.ts";
+import { start, status, stop } from "./pktgen/running.ts";
+import { send } from "./pktgen/salvos.ts";
 import { serve } from "./pktgen/serve.ts";
 import { pps, route } from "./pktgen/settings.ts";
 import type { Verb } from "./pktgen/verb.ts";
@@ -45,7 +46,10 @@ async function pktgen(call: Call): Promise<Answer> {
     if (testlock.heldElsewhere(unit.mac)) return failed(unit, testlock.RUNS_ALREADY);
   }
   // An engine that runs can be stopped in any mode.
-  return (word !== "stop" && wrongMode(unit, info.fpga ?? 0)) || work({ unit, device });
+  const fault = word === "stop" ? null : (wrongMode(unit, info.fpga ?? 0) ?? joined(unit, word));
+  if (fault === null) return work({ unit, device });
+  const error = `the packet generator is off: the unit ${fault}`;
+  return { ...brief(unit, error, { ok: false, error }), failed: true };
 }
 
 const SETTINGS: ReadonlySet<string> = new Set(["profile", "pps", "route"]);
@@ -58,15 +62,30 @@ function onlyAsks({ words: [word = "status", setting = "show"], opts }: Call): b
 const GENERATOR = TRAFFIC_MODES.indexOf("generator");
 
 /** Why the unit generates nothing as it is set up; null when it can, or does not say. */
-function wrongMode(unit: UnitDescription, fpga: number): Answer | null {
-  const mode = capture.trafficMode(unit.handle)?.mode ?? GENERATOR;
+function wrongMode({ handle }: UnitDescription, fpga: number): string | null {
+  const mode = capture.trafficMode(handle)?.mode ?? GENERATOR;
   if (mode === GENERATOR) return null;
-  const why =
-    fpga >= FPGA_KINDS
-      ? "the unit runs the capture firmware - load the generator firmware first (Kelvane Manager, Device page)"
-      : `the unit is in ${TRAFFIC_MODES[mode] ?? "capture"} mode - switch it first: mode set --mode generator`;
-  const error = `the packet generator is off: ${why}`;
-  return { ...brief(unit, error, { ok: false, error }), failed: true };
+  return fpga >= FPGA_KINDS
+    ? "runs the capture firmware - load the generator firmware first (Kelvane Manager, Device page)"
+    : `is in ${TRAFFIC_MODES[mode] ?? "capture"} mode - switch it first: mode set --mode generator`;
+}
+
+const SENDS: ReadonlySet<string> = new Set(["start", "send", "serve"]);
+
+/** An engine whose ports are joined, or send back what they get, runs and sends nothing. */
+function joined({ handle }: UnitDescription, word: string): string | null {
+  const features = SENDS.has(word) ? capture.featuresGet(handle) : null;
+  return features?.InlineMode === 1 || features?.Loopback === 1
+    ? "is not in SPAN mode - switch it first: features set --inline off --loopback off"
+    : null;
 }
 
 export const commands: Commands = { pktgen, pktgen10g: pktgen };
+
+export const changes: Changes = [
+  "pktgen|pktgen10g load|update|shape|start|send|stop|serve",
+  "pktgen|pktgen10g pps|route <setting>",
+  "pktgen|pktgen10g pps [on|off] --lead",
+  "pktgen|pktgen10g profile set",
+  "pktgen|pktgen10g profile [set] --shape",
+];

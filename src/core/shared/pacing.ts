@@ -4,6 +4,8 @@
  * length with preamble and FCS.
  */
 
+import { type GeneratorFrame, MAX_SENT_GAP, MIN_FRAME_BYTES } from "./generatorframe.ts";
+
 /** The engine's word: this many bytes, in this time. */
 export const WORD = 8;
 export const WORD_NS = 6.4;
@@ -14,6 +16,13 @@ export const MIN_IDLE = 12;
 
 /** The bytes that the engine spends on a frame: its words, and always one more for its end. */
 export const frameCost = (wire: number): number => (Math.floor(wire / WORD) + 1) * WORD;
+
+/** The length of a frame on the wire, with preamble and FCS; a raw one brings its own. */
+export const wireLength = ({
+  data,
+  preamble,
+}: Pick<GeneratorFrame, "data" | "preamble">): number =>
+  preamble > 0 ? data.length : Math.max(data.length, MIN_FRAME_BYTES) + PREAMBLE_AND_FCS;
 
 export const wordSeconds = (words: number): number => (words * WORD_NS) / 1e9;
 
@@ -32,6 +41,12 @@ export const busySeconds = ({ wire, oneGig }: PacedFrame): number =>
 
 /** At 1 Gb/s a port waits for the longer of the frame's time and its gap with two words more. */
 export const GIGABIT_WORDS = 2;
+
+/** The idle that the unit sends for a gap from one frame's start delimiter to the next one's. */
+export function idleBehind({ wire, oneGig }: PacedFrame, words: number): number {
+  const own = oneGig ? GIGABIT_WORDS : frameCost(wire) / WORD;
+  return Math.min(Math.max(1, Math.round(words - own)), MAX_SENT_GAP);
+}
 
 /** How long a frame and the idle words behind it take, in seconds. */
 export const frameSeconds = (frame: PacedFrame, words: number): number =>

@@ -7,12 +7,15 @@ import { MODE_NAMES } from "../../../main/pktgen.ts";
 import { die, letter, textOf } from "../../args.ts";
 import type { Answer, Call } from "../../command.ts";
 import { readFrames } from "./framelist.ts";
+import { type OneGig, withIdle } from "./shares.ts";
+
+const AT_TEN_GIG: OneGig = [false, false];
 
 async function framesOf({ opts }: Call, verb: string) {
   if (!textOf(opts, "config") && !textOf(opts, "file")) {
     return die(`pktgen ${verb} needs --config <gen.json> or --file <frames.json>`);
   }
-  return readFrames(opts);
+  return withIdle(await readFrames(opts), AT_TEN_GIG);
 }
 
 const rowOf = (frame: capture.GeneratorDescriptor, index: number) => ({

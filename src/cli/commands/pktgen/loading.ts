@@ -6,7 +6,7 @@ import { brief } from "../../answers.ts";
 import { readTable, type Table } from "./framelist.ts";
 import { numberIn } from "./numbers.ts";
 import { NOT_STARTED } from "./running.ts";
-import { gapsText, oneGigPorts, shapeFrames } from "./shares.ts";
+import { gapsText, oneGigPorts, shapeFrames, withIdle } from "./shares.ts";
 import type { Verb } from "./verb.ts";
 
 /** Older units know one port for all frames. */
@@ -18,9 +18,17 @@ const usesPortB = (frames: Table): boolean => frames.some(({ port }) => port ===
 export const route = (generator: device.Device, frames: Table): boolean =>
   device.pktgenRoute(generator, ROUTE_PER_FRAME) || !usesPortB(frames);
 
+/** With which gap and for how many frames it ran, the unit does not tell. */
+function tellStopped(generator: device.Device): void {
+  if (!device.pktgenStatus(generator, 0)?.running) return;
+  console.error("the generator ran and has stopped for this: 'pktgen start' goes on");
+}
+
 export const load: Verb = async ({ opts }) => {
-  const frames = await readTable(opts);
+  const table = await readTable(opts);
   return ({ unit, device: generator }) => {
+    const frames = withIdle(table, oneGigPorts(unit.handle));
+    tellStopped(generator);
     const loaded = device.pktgenLoad(generator, 0, frames);
     const routed = device.pktgenRoute(generator, ROUTE_PER_FRAME);
     const astray = !routed && usesPortB(frames);
@@ -44,12 +52,11 @@ function renew(generator: device.Device, frames: Table) {
 }
 
 export const update: Verb = async ({ opts }) => {
-  const frames = await readTable(opts);
+  const table = await readTable(opts);
   return ({ unit, device: generator }) => {
-    const ran = device.pktgenStatus(generator, 0)?.running;
+    const frames = withIdle(table, oneGigPorts(unit.handle));
+    tellStopped(generator);
     const { untouched, renewed: updated } = renew(generator, frames);
-    // With which gap and for how many frames it ran, the unit does not tell.
-    if (ran) console.error("the generator ran and has stopped for this: 'pktgen start' goes on");
     const bytes = untouched
       ? "frame bytes untouched"
       : "the device held other frames: loaded whole";
@@ -72,6 +79,11 @@ export const shape: Verb = async ({ opts }) => {
     const running = device.pktgenStatus(generator, 0)?.running ?? false;
     const { renewed: shaped } = renew(generator, frames);
     const goesOn = !running || (shaped && device.pktgenStart(generator, 0, 0, ENDLESS));
+    if (running && goesOn) {
+      console.error(
+        "the generator runs until it is stopped: the device tells no count to go on with",
+      );
+    }
     const result = shaped ? (goesOn ? "" : `, but ${NOT_STARTED}`) : " (FAILED)";
     return {
       ...brief(unit, what + result, { shaped, percent, jitter, gapWords, gapMaxWords, running }),

@@ -21,6 +21,8 @@ import type { Verb, Work } from "./verb.ts";
 const SHAPES = new Map<string, number>(Object.entries({ off: SHAPE.flat, ...SHAPE }));
 const SHAPE_NAMES = Object.keys(SHAPE);
 
+const OFF = "off (the gaps of the frame list)";
+
 const NOUN = "traffic profile (HW firmware 0452)";
 
 export const profile: Verb = (call) => {
@@ -51,7 +53,7 @@ const swingText = ({ oscillate, oscLoWords, oscHiWords }: GeneratorProfile) =>
 function profileText(held: GeneratorProfile): string {
   const { mode, rateDomain, oscillate, frameBytes, stepEighths, jitterWords } = held;
   if (mode === 0 && !rateDomain && !oscillate) {
-    return "Traffic profile : off (the gaps of the frame list)";
+    return `Traffic profile : ${OFF}`;
   }
   const frames = rateDomain ? ` (frames of ${frameBytes} bytes on the wire)` : "";
   const runs = `${held.jitterRunLo || 1}-${held.jitterRunHi || 1}`;
@@ -71,22 +73,26 @@ async function set({ opts }: Call): Promise<Work> {
   if (!inWords && frameBytes < SHORTEST_ON_WIRE) {
     return die("a profile in percent needs --bytes <frame length>, --file or --config");
   }
+  const flat = shape === "flat";
+  // The unit holds one gap between the equal bounds of a square alone; without a gap there is no profile.
+  const heldGap = flat && inWords && (opts.has("from") || opts.has("to"));
   const wanted: GeneratorProfile = {
-    mode,
+    mode: heldGap ? SHAPE.square : mode,
     stepEighths: whole(numberIn(opts, "every", 1) * 8, 1),
     jitterWords: whole(numberIn(opts, "jitter", 0)),
-    ...(inWords ? gapBounds(opts) : rateBounds(opts, shape === "flat")),
+    ...(inWords ? gapBounds(opts, flat) : rateBounds(opts, flat)),
     rateDomain: inWords ? 0 : 1,
     frameBytes,
     ...swing(opts),
     ...jitterRuns(opts),
   };
   const pace = shape === "off" ? "" : `${boundsText(wanted)} every ${wanted.stepEighths / 8} s`;
+  const what = flat && inWords && !heldGap ? OFF : shape + pace + swingText(wanted);
   return ({ unit }) => {
     const applied = capture.pktgenProfileSet(unit.handle, wanted);
     const result = applied ? "" : " (FAILED - the firmware is too old for this)";
     return {
-      ...brief(unit, shape + pace + swingText(wanted) + result, { profile: wanted, applied }),
+      ...brief(unit, what + result, { profile: wanted, applied }),
       failed: !applied,
     };
   };
@@ -114,10 +120,13 @@ const sorted = (from: number, to: number): Bounds => ({
   maxWords: Math.max(from, to),
 });
 
-const gapBounds = (opts: Options): Bounds =>
-  sorted(whole(numberIn(opts, "from", 2), 1), whole(numberIn(opts, "to", 200), 1));
+/** A flat load has one gap, or one share of the link. */
+function gapBounds(opts: Options, isFlat: boolean): Bounds {
+  const to = whole(numberIn(opts, "to", 200), 1);
+  const from = isFlat && !opts.has("from") ? to : whole(numberIn(opts, "from", 2), 1);
+  return sorted(from, isFlat ? from : to);
+}
 
-/** A flat load has one share. */
 function rateBounds(opts: Options, isFlat: boolean): Bounds {
   const from = numberIn(opts, "from", 100);
   const to = numberIn(opts, "to", 5);

@@ -5,26 +5,34 @@
 
 import * as benchlock from "../../../core/benchlock.ts";
 import { ENDLESS } from "../../../core/shared/generatorframe.ts";
+import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { obstacleOf, unitRecord } from "../../answers.ts";
 import { decimalOf, die, textOf } from "../../args.ts";
 import { serving } from "../../ending.ts";
 import { OUT } from "../../output.ts";
 import { stdinLines } from "../../stdin.ts";
-import { readTable, type Table } from "./framelist.ts";
+import { type ListedFrame, readTable, type Table } from "./framelist.ts";
 import { NOT_ROUTED, route } from "./loading.ts";
 import { numberIn } from "./numbers.ts";
 import { halt, NOT_STARTED, STILL_RUNS } from "./running.ts";
-import { defaultForShare, gapForShare, gapsText, oneGigPorts, shapeFrames } from "./shares.ts";
+import {
+  defaultForShare,
+  gapForShare,
+  gapsText,
+  oneGigPorts,
+  shapeFrames,
+  withIdle,
+} from "./shares.ts";
 import type { Generator, Verb } from "./verb.ts";
 
 export const serve: Verb = async ({ opts }) => {
   const file = textOf(opts, "config") ?? textOf(opts, "file") ?? "-";
   if (file === "-") return die("serve needs --file <json> or --config <gen.json>");
-  const frames = await readTable(opts);
+  const table = await readTable(opts);
   const ceiling = numberIn(opts, "ceiling", 0);
   return async (held) => {
-    const served = createService(held, frames, ceiling);
+    const served = createService(held, table, ceiling);
     try {
       serving();
       for await (const line of stdinLines()) {
@@ -55,14 +63,21 @@ const NUMBERS = new Map([
 const isCount = (number: number, least: number) =>
   Number.isInteger(number) && number >= least && number < ENDLESS;
 
-function createService({ unit, device: generator }: Generator, frames: Table, ceiling: number) {
+function createService(
+  { unit, device: generator }: Generator,
+  read: readonly ListedFrame[],
+  ceiling: number,
+) {
   const ports = oneGigPorts(generator.id);
+  const frames = withIdle(read, ports);
   // Sized once, for the fastest share: for the others the gap given at the start moves the mean.
   const gapMaxWords = ceiling > 0 ? 2 * gapForShare(frames, ceiling, ports) : 0;
   /** Follows the gap given at the start, so that a rate changes without a hole in the traffic. */
   const following = frames.map((frame) => ({ ...frame, gapWords: 0, gapMaxWords }));
   let listed = ceiling > 0 ? following : frames;
   let failed = false;
+  /** How many frames the last run was started for. */
+  let ordered = ENDLESS;
 
   if (!device.pktgenLoad(generator, 0, listed)) die(NOT_LOADED);
   check(route(generator, frames), NOT_ROUTED);
@@ -86,15 +101,24 @@ function createService({ unit, device: generator }: Generator, frames: Table, ce
       device.pktgenLoad(generator, 0, table, false) &&
       device.pktgenStart(generator, 0, gap, count);
     check(started, NOT_STARTED);
+    ordered = count;
+  }
+
+  /** What a counted run still has to send once a new table has stopped it. */
+  function left(sentBefore: number): number {
+    // On the second, each run has the whole count.
+    if (ordered === ENDLESS || capture.pktgenPps(generator.id)?.enabled) return ordered;
+    return ordered - Math.max(sentBefore, device.pktgenStatus(generator, 0)?.sent ?? 0);
   }
 
   /** Answers whether the unit took the table; one that runs goes on with it. */
   function replace(table: Table): boolean {
-    const running = device.pktgenStatus(generator, 0)?.running;
+    const before = device.pktgenStatus(generator, 0);
     const loaded = !isTaken() && device.pktgenLoad(generator, 0, table, false);
     check(loaded, NOT_LOADED);
     if (loaded) listed = table;
-    if (loaded && running) run(table, 0, ENDLESS);
+    const rest = loaded && before?.running ? left(before.sent) : 0;
+    if (rest > 0) run(table, 0, rest);
     return loaded;
   }
 

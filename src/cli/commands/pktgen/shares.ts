@@ -1,9 +1,16 @@
 /** Shares of the link as gaps behind the frames, in the engine's words. */
 
-import { GIGABIT_WORDS, MIN_IDLE, PREAMBLE_AND_FCS, WORD } from "../../../core/shared/pacing.ts";
+import {
+  GIGABIT_WORDS,
+  idleBehind,
+  MIN_IDLE,
+  PREAMBLE_AND_FCS,
+  WORD,
+  wireLength,
+} from "../../../core/shared/pacing.ts";
 import type { PerPort } from "../../../core/shared/reading.ts";
 import * as capture from "../../../main/capture.ts";
-import type { Table } from "./framelist.ts";
+import type { ListedFrame, Table } from "./framelist.ts";
 
 /** Which ports run at 1 Gb/s, not at 10. */
 export type OneGig = Readonly<PerPort<boolean>>;
@@ -12,6 +19,15 @@ export const oneGigPorts = (handle: number): OneGig => [
   capture.speedMode10G(handle, 0) === true,
   capture.speedMode10G(handle, 1) === true,
 ];
+
+/** The frames with the idle that the unit sends behind them. */
+export const withIdle = (frames: readonly ListedFrame[], ports: OneGig): Table =>
+  frames.map(({ sfd, ...frame }) => {
+    if (!sfd) return frame;
+    const wire = wireLength({ data: frame.data, preamble: frame.rawPreamble ?? 0 });
+    const oneGig = ports[frame.port === 1 ? 1 : 0];
+    return { ...frame, gapWords: idleBehind({ wire, oneGig }, frame.gapWords ?? 0) };
+  });
 
 const held = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
 

@@ -1,10 +1,11 @@
 /** The list as it leaves the unit: which frames, by which port, with how much idle behind them. */
 
 import { MAX_SENT_RANDOM_GAP } from "../../../../core/shared/generatorframe.ts";
+import { wireLength } from "../../../../core/shared/pacing.ts";
 import type { SentFrame } from "../../genplan/config.ts";
 import type { PortIndex } from "../../ui.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
-import { portOf, sendable, sentGap, wireLength } from "./timing.ts";
+import { portOf, sendable, sentGap } from "./timing.ts";
 
 export const outPorts = ({ route }: Pick<PacketGenState, "route">): readonly PortIndex[] =>
   route === 4 ? [0, 1] : [route === 2 ? 1 : 0];

@@ -6,15 +6,14 @@
 import {
   MAX_GAP_WORDS,
   MAX_SENT_GAP,
-  MIN_FRAME_BYTES,
   memoryBytes,
 } from "../../../../core/shared/generatorframe.ts";
 import {
   frameCost,
-  GIGABIT_WORDS,
-  PREAMBLE_AND_FCS,
+  idleBehind,
   WORD,
   WORD_NS,
+  wireLength,
 } from "../../../../core/shared/pacing.ts";
 import { OS_LOCALE, parseNum } from "../../locale.ts";
 import type { PortIndex } from "../../ui.ts";
@@ -65,10 +64,6 @@ export const sendable = (frames: readonly GeneratorRow[]): readonly GeneratorRow
 export const frameBytes = (frames: readonly GeneratorRow[]): number =>
   memoryBytes(sendable(frames));
 
-/** The length of a frame on the wire, with preamble and FCS; a raw one brings its own. */
-export const wireLength = ({ data, preamble }: Bytes): number =>
-  preamble > 0 ? data.length : Math.max(data.length, MIN_FRAME_BYTES) + PREAMBLE_AND_FCS;
-
 /** The words that the engine spends on the frame itself. */
 export const engineWords = (frame: Bytes): number => frameCost(wireLength(frame)) / WORD;
 
@@ -81,6 +76,6 @@ export const portOf = ({ route }: Ports, { port }: Pick<GeneratorRow, "port">): 
 /** The idle that the unit sends for a typed gap, which may count from start to start. */
 export function sentGap(ports: Ports, frame: GeneratorRow, words: number): number {
   if (!frame.sfd) return Math.min(words, MAX_SENT_GAP);
-  const cost = ports.speedCur[portOf(ports, frame)] ? GIGABIT_WORDS : engineWords(frame);
-  return Math.min(Math.max(1, Math.round(words - cost)), MAX_SENT_GAP);
+  const oneGig = ports.speedCur[portOf(ports, frame)];
+  return idleBehind({ wire: wireLength(frame), oneGig }, words);
 }

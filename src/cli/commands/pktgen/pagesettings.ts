@@ -1,0 +1,45 @@
+/** What the Manager's page keeps of a list beside its frames: the file's `manager` record. */
+
+import { type GeneratorFrame, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
+
+type Json = Readonly<Record<string, unknown>>;
+
+export interface PageSettings {
+  /** Places of the frames that stay behind. */
+  readonly disabled: ReadonlySet<unknown>;
+  /** Places of the frames whose gap counts from start delimiter to start delimiter. */
+  readonly sfd: ReadonlySet<unknown>;
+  /** The port that all frames leave by; null when each has its own. */
+  readonly port: 0 | 1 | null;
+  readonly isShaped: boolean;
+  readonly isOnSecond: boolean;
+}
+
+const ROUTE_B = 2;
+
+const isOn = (word: unknown): boolean => (word ?? "off") !== "off";
+
+export function pageSettings({ disabled, sfd, route, shaping, pps }: Json): PageSettings {
+  const placesOf = (value: unknown) => new Set<unknown>(Array.isArray(value) ? value : []);
+  return {
+    disabled: placesOf(disabled),
+    sfd: placesOf(sfd),
+    port: route === ROUTE_PER_FRAME ? null : route === ROUTE_B ? 1 : 0,
+    isShaped: isOn((shaping as Json | null | undefined)?.mode),
+    isOnSecond: isOn(pps),
+  };
+}
+
+type Row = Pick<GeneratorFrame, "gapWords" | "sportMode" | "dportMode">;
+
+/** What the list alone does not bring along: without it the traffic may be quite another. */
+export function leftOutOf(page: PageSettings, rows: readonly Row[], gap: number): string[] {
+  const followsGap = gap > 1 && rows.some(({ gapWords }) => gapWords === 0);
+  const stepsPorts = rows.some(({ sportMode, dportMode }) => sportMode > 0 || dportMode > 0);
+  return [
+    ...(page.isShaped ? ["the traffic shaping ('pktgen profile set')"] : []),
+    ...(page.isOnSecond ? ["the start on the PPS ('pktgen pps on')"] : []),
+    ...(followsGap ? [`the list's own gap ('pktgen start --gap ${gap}')`] : []),
+    ...(stepsPorts ? ["the ports that change from frame to frame"] : []),
+  ];
+}
