@@ -105,6 +105,14 @@ test.each([
   expect(tested()).toEqual([]);
 });
 
+test("energy-efficient Ethernet on one port leaves the other its test", async () => {
+  vi.mocked(capture.eeeStatus).mockImplementation(
+    (_, port) => ({ Local100BASETX: 0, Local1000BASET: port === 0 ? 1 : 0 }) as never,
+  );
+  await checks(5, 2, 2);
+  expect(tested()).toEqual([1]);
+});
+
 test("a test by hand, also one begun while the handle is looked up, postpones the automatic one", async () => {
   entry.ddHandle = null;
   vi.mocked(capture.handleForMac).mockImplementation(

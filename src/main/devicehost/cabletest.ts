@@ -41,18 +41,17 @@ export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promi
       cable.armed[port] = true;
     }
   }
-  const port = ([0, 1] as const).find((candidate) => isDue(cable, candidate));
-  if (port === undefined || cable.checking) return;
+  const wanted = () => ([0, 1] as const).filter((port) => isDue(cable, port));
+  if (wanted().length === 0 || cable.checking) return;
 
   cable.checking = true;
   const handle = await memcapture.ddHandleOf(entry).finally(() => {
     cable.checking = false;
   });
   // The link, or a test by hand, may have changed its mind during the wait.
-  const wanted = isDue(cable, port) && !cableTestRuns(entry);
-  if (wanted && handle !== null && mayTakePhy(handle, port)) {
-    await runTest(cable, handle, port);
-  }
+  if (handle === null || cableTestRuns(entry) || !mayTakePhy(handle)) return;
+  const port = wanted().find((candidate) => !savesEnergy(handle, candidate));
+  if (port !== undefined) await runTest(cable, handle, port);
 }
 
 function isDue(cable: CableState, port: 0 | 1): boolean {
@@ -64,13 +63,17 @@ function isDue(cable: CableState, port: 0 | 1): boolean {
 }
 
 /** The test takes the PHY away for about ten seconds. */
-function mayTakePhy(handle: number, port: 0 | 1): boolean {
+function mayTakePhy(handle: number): boolean {
   const features = capture.featuresGet(handle);
   // An inline tap must react to its PHY at once.
   if (!features || features.InlineMode === 1) return false;
-  if (capture.pktGenStats(handle)?.some(({ running }) => running)) return false;
+  return !capture.pktGenStats(handle)?.some(({ running }) => running);
+}
+
+/** Energy-efficient Ethernet is a port's own, and no reason to pass over the other one. */
+function savesEnergy(handle: number, port: 0 | 1): boolean {
   const eee = capture.eeeStatus(handle, port);
-  return eee?.Local100BASETX !== 1 && eee?.Local1000BASET !== 1;
+  return eee?.Local100BASETX === 1 || eee?.Local1000BASET === 1;
 }
 
 async function runTest(cable: CableState, handle: number, port: 0 | 1): Promise<void> {
