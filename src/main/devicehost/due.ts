@@ -6,15 +6,19 @@ import type { UnitEntry } from "./entry.ts";
 export const SPEED_PERIOD_MS = 5000;
 
 /**
- * True when the group was never read for the unit or its period has passed; it then counts as read.
- * The host's clock may be set back meanwhile, so periods are not taken from it.
+ * True when the group was never read for the unit or its period has passed. The host's clock may be
+ * set back meanwhile, so periods are not taken from it.
  */
+export function isDue({ dueAt }: UnitEntry, group: string, periodMs: number): boolean {
+  const last = dueAt?.[group];
+  return last === undefined || performance.now() - last >= periodMs;
+}
+
+/** The same; what is due then counts as read. */
 export function due(entry: UnitEntry, group: string, periodMs: number): boolean {
+  if (!isDue(entry, group, periodMs)) return false;
   entry.dueAt ??= {};
-  const now = performance.now();
-  const last = entry.dueAt[group];
-  if (last !== undefined && now - last < periodMs) return false;
-  entry.dueAt[group] = now;
+  entry.dueAt[group] = performance.now();
   return true;
 }
 

@@ -6,7 +6,7 @@ import { clockText } from "../../core/shared/clocktext.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import { replaceFile } from "../../core/tempfiles.ts";
 import * as device from "../device/index.ts";
-import { due, SPEED_PERIOD_MS } from "./due.ts";
+import { isDue, renew, SPEED_PERIOD_MS } from "./due.ts";
 import type { LinkTrace, UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
 
@@ -27,8 +27,9 @@ export function linkTrace(entry: UnitEntry, links: LinkReading): void {
     a: links.a,
     b: links.b,
     reg: tenG ? register(entry, device.REG.LINK_STATUS) : null,
-    speed: tenG ? speedBits(entry) : null,
+    speed: was?.speed ?? null,
   };
+  if (tenG) followSpeed(entry, now);
   if (was && hasChanged(was, now)) {
     const change = (text: (state: LinkTrace) => string) => `${text(was)}->${text(now)}`;
     const parts = [
@@ -49,10 +50,15 @@ export function linkTrace(entry: UnitEntry, links: LinkReading): void {
   }
 }
 
-function speedBits(entry: UnitEntry): number | null {
-  if (!due(entry, "speed bits", SPEED_PERIOD_MS)) return entry.linkTraced?.speed ?? null;
-  const speed = register(entry, device.REG.SPEED_MODE);
-  return speed === null ? null : speed & LINK_BITS;
+/** A port that changes its speed loses its link, or was told to: at other times a look is enough. */
+function followSpeed(entry: UnitEntry, now: LinkTrace): void {
+  const was = entry.linkTraced;
+  const isKnown = was && !hasChanged(was, now) && !isDue(entry, "speed", SPEED_PERIOD_MS);
+  if (isKnown) return;
+  const found = register(entry, device.REG.SPEED_MODE);
+  now.speed = found === null ? null : found & LINK_BITS;
+  // The modes that the reading carries in between are those of before.
+  if (was?.speed !== now.speed) renew(entry, "speed");
 }
 
 function register(entry: UnitEntry, address: number): number | null {
