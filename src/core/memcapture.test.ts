@@ -134,12 +134,13 @@ test("over running traffic the first bytes read begin with a whole block", async
   }
 });
 
-test("a stale handle is replaced once, with one flush", async () => {
+test("a stale handle is replaced once, and each start has an empty ring", async () => {
   unit.handle = 4;
   const one = entry(9);
   expect(await memcapture.memStart(one)).toBe(true);
-  expect(unit.said).toEqual([...FLUSH, "start 9 false", "stop 9", "stop 4", "start 4 true"]);
-  expect([one.ddHandle, one.ringFlushes]).toEqual([4, 1]);
+  const again = ["stop 9", "stop 4", ...FLUSH, "start 4 true"];
+  expect(unit.said).toEqual([...FLUSH, "start 9 false", ...again]);
+  expect([one.ddHandle, one.ringFlushes]).toEqual([4, 2]);
 
   unit.handle = null;
   const gone = entry(9);

@@ -44,23 +44,29 @@ export async function ddHandleOf(unit: CaptureUnit): Promise<number | null> {
   return unit.ddHandle;
 }
 
+/** Waits without giving the thread away. */
+function blockFor(ms: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+}
+
 const RING_READER_HELD = 0x04;
 const RING_HELD = RING_WRITER_HELD | RING_READER_HELD;
 
 /**
  * Empties the unit's capture ring. Armed over a ring full of stale blocks, the stream stays dead for
- * the whole capture. Older bitstreams have no such bits and take the writes without effect.
+ * the whole capture: nothing may come between the flush and the start, since it fills up again.
+ * Older bitstreams have no such bits and take the writes without effect.
  */
-export async function ringFlush(unit: CaptureUnit): Promise<void> {
+export function ringFlush(unit: CaptureUnit): void {
   unit.ringFlushes = (unit.ringFlushes ?? 0) + 1;
   const found = device.fpgaPeek(unit.device, RING)?.[0] ?? 0;
   const base = found & ~RING_HELD;
   device.fpgaPoke(unit.device, RING, [base | RING_HELD]);
-  await sleep(30);
+  blockFor(30);
   device.fpgaPoke(unit.device, RING, [base | RING_READER_HELD]);
-  await sleep(30);
+  blockFor(30);
   device.fpgaPoke(unit.device, RING, [base]);
-  await sleep(20);
+  blockFor(20);
 }
 
 /** A program killed within its flush leaves the ring held, and nothing comes out of it. */
@@ -156,7 +162,7 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   const handle = await ddHandleOf(unit);
   // The flush would throw away frames on their way to another capture's file.
   if (handle !== null && capturesToDisk(handle)) return false;
-  await ringFlush(unit);
+  ringFlush(unit);
   if (handle !== null && capture.memStart(handle)) return emptied(unit, handle);
 
   // Without the lock, another program may have begun its capture since.
@@ -167,6 +173,8 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   const fresh = await ddHandleOf(unit);
   if (fresh === null) return false;
   capture.memStop(fresh);
+  // The unit may have been long in showing its handle.
+  ringFlush(unit);
   return capture.memStart(fresh) && emptied(unit, fresh);
 }
 
@@ -211,7 +219,7 @@ export function startAlone<Started>(
     if (lock.ours(mac) || !lock.take(mac)) return start();
     try {
       if (capture.captureState(handle)?.kind === "memory") capture.memStop(handle);
-      await ringFlush(unit);
+      ringFlush(unit);
       return await start();
     } finally {
       lock.release(mac);

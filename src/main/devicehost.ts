@@ -15,6 +15,7 @@ import { type HostCall, LAST_WRITE_MS } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
 import { restartExpected, SCAN_MS, scan } from "./devicehost/scan.ts";
 import { endMonitors } from "./devicehost/stabilitybench.ts";
+import { callAnswered, endTurns, turn } from "./devicehost/turns.ts";
 import { writesEnded } from "./devicehost/update.ts";
 import * as selftest from "./selftest.ts";
 import { ser } from "./wire.ts";
@@ -53,6 +54,7 @@ async function serve(call: HostCall): Promise<void> {
     error = messageOf(failure);
   }
   if (seq !== undefined) post({ kind: "reply", seq, result, error });
+  callAnswered();
 }
 
 let quitting = false;
@@ -64,6 +66,7 @@ let quitting = false;
 async function quit(): Promise<void> {
   if (quitting) return;
   quitting = true;
+  endTurns();
   const stopped = stopCaptures();
   const watches = [...units.values()].map((entry) => tunnelend.pause(entry, "closing"));
   await Promise.all([endMonitors(), selftest.stopAll(), ...watches]);
@@ -73,18 +76,37 @@ async function quit(): Promise<void> {
   exitNow();
 }
 
-const guardedSample = safe(() => {
-  if (!quitting) sample();
-}, "sample");
+type Work = "scan" | "sample";
+
+const due = new Set<Work>();
+let isAtWork = false;
+
+/** Scans and rounds come one after another: what falls due meanwhile follows at once. */
+async function fallsDue(work: Work): Promise<void> {
+  due.add(work);
+  if (isAtWork) return;
+  isAtWork = true;
+  while (due.size > 0) {
+    // A scan may take so long that the next one is due after it. The round that waits comes first.
+    await turn();
+    if (due.delete("sample")) await guardedSample();
+    if (due.delete("scan")) {
+      await turn();
+      await guardedScan();
+    }
+  }
+  isAtWork = false;
+}
+
+const guardedSample = safe(sample, "sample");
 
 /** A unit just found gets its first reading at once. */
 const guardedScan = safe(() => {
-  if (quitting) return;
   const before = units.size;
   scan();
   if (units.size === before) return;
   mark(`scan: ${units.size} device(s)`);
-  if (units.size > before) guardedSample();
+  if (units.size > before) fallsDue("sample");
 }, "scan");
 
 /** The library fills its list shortly after it is initialised, on a thread of its own. */
@@ -102,7 +124,7 @@ function scanFast(): void {
       clearInterval(timer);
       return;
     }
-    guardedScan();
+    fallsDue("scan");
     if (units.size !== count) {
       count = units.size;
       settledAt = performance.now();
@@ -112,14 +134,18 @@ function scanFast(): void {
   }, FAST_SCAN_MS);
 }
 
-// the application may have ended before anybody here listened
-if (!process.connected) quit();
-safe(wakeLibrary, "waking the library")();
-guardedScan();
-mark("first scan done");
-scanFast();
-setInterval(guardedScan, SCAN_MS);
-setInterval(guardedSample, SAMPLE_MS);
-setInterval(() => {
-  if (restartExpected()) guardedScan();
-}, RESTART_SCAN_MS);
+function begin(): void {
+  safe(wakeLibrary, "waking the library")();
+  guardedScan();
+  mark("first scan done");
+  scanFast();
+  setInterval(() => fallsDue("scan"), SCAN_MS);
+  setInterval(() => fallsDue("sample"), SAMPLE_MS);
+  setInterval(() => {
+    if (restartExpected()) fallsDue("scan");
+  }, RESTART_SCAN_MS);
+}
+
+// The application may have ended before anybody here listened.
+if (process.connected) begin();
+else quit();

@@ -8,9 +8,14 @@ const SERVER = `127.1.${(process.pid >> 8) & 0xff}.${process.pid & 0xff || 1}`;
 /** 2026-12-30 12:00:00 UTC since 1900. */
 const NOON = 1798632000 + 2208988800;
 
-function answer(seconds: number, fraction: number, { mode = 4, length = 48 } = {}): Buffer {
+function answer(
+  seconds: number,
+  fraction: number,
+  { mode = 4, stratum = 2, length = 48 } = {},
+): Buffer {
   const datagram = Buffer.alloc(48);
   datagram[0] = 0x20 | mode;
+  datagram[1] = stratum;
   datagram.writeUInt32BE(seconds, 40);
   datagram.writeUInt32BE(fraction, 44);
   return datagram.subarray(0, length);
@@ -34,15 +39,19 @@ const port123 = await canServe();
 describe.skipIf(!port123)("against a server", () => {
   let server: Socket;
   let stranger: Socket;
-  let replies: ((port: number) => void)[];
+  let replies: ((port: number, stamp: Buffer) => void)[];
+  let stamps: string[];
 
   beforeEach(async () => {
     server = createSocket("udp4");
     stranger = createSocket("udp4");
     replies = [];
+    stamps = [];
     server.on("message", (request, from) => {
-      expect(request).toEqual(Buffer.from([0x23, ...Array(47).fill(0)]));
-      for (const reply of replies) reply(from.port);
+      const stamp = request.subarray(40);
+      expect(request).toEqual(Buffer.from([0x23, ...Array(39).fill(0), ...stamp]));
+      stamps.push(stamp.toString("hex"));
+      for (const reply of replies) reply(from.port, stamp);
     });
     await new Promise<void>((done) => server.bind(123, SERVER, done));
   });
@@ -51,16 +60,20 @@ describe.skipIf(!port123)("against a server", () => {
     stranger.close();
   });
 
-  const fromServer = (datagram: Buffer) => (port: number) =>
-    server.send(datagram, port, "127.0.0.1");
-  const fromStranger = (datagram: Buffer) => (port: number) =>
-    stranger.send(datagram, port, "127.0.0.1");
+  /** An answer repeats the request's stamp. */
+  const sentBy = (sender: () => Socket) => (datagram: Buffer) => (port: number, stamp: Buffer) => {
+    stamp.copy(datagram, 24);
+    sender().send(datagram, port, "127.0.0.1");
+  };
+  const fromServer = sentBy(() => server);
+  const fromStranger = sentBy(() => stranger);
 
   test("takes the server's time and nobody else's", async () => {
     replies = [
       fromStranger(answer(1, 0)),
       fromServer(answer(1, 0, { mode: 3 })),
-      (port) => setTimeout(() => fromServer(answer(NOON, 0xffffffff))(port), 30),
+      (port) => fromServer(answer(1, 0))(port, Buffer.from("forged!!")),
+      (port, stamp) => setTimeout(() => fromServer(answer(NOON, 0xffffffff))(port, stamp), 30),
     ];
     expect(await timingTimeFor("ntp", { host: ` ${SERVER} `, bind: "127.0.0.1" })).toEqual({
       source: 5,
@@ -72,9 +85,12 @@ describe.skipIf(!port123)("against a server", () => {
   test.each([
     ["short SNTP answer", answer(NOON, 0, { length: 47 })],
     ["SNTP server sent no time", answer(0, 5)],
+    ["SNTP server sent no time", answer(NOON, 0, { stratum: 0 })],
   ])("%s", async (text, datagram) => {
     replies = [fromServer(datagram), fromServer(answer(NOON, 0))];
     await expect(sntpQuery(SERVER)).rejects.toThrow(text);
+    await expect(sntpQuery(SERVER)).rejects.toThrow(text);
+    expect(new Set(stamps).size).toBe(2);
   });
 
   test("silence names the server, an address the host lacks gives the system's error", async () => {

@@ -1,5 +1,6 @@
 /** Sets a unit's clock, from the host, an NTP server or the unit's own GPS receiver. */
 
+import { randomFillSync } from "node:crypto";
 import { createSocket, type Socket } from "node:dgram";
 import { lookup } from "node:dns/promises";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -7,6 +8,7 @@ import type { TimeOptions } from "../../core/shared/bridge.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
 import { monitorOf } from "./stabilitybench.ts";
+import { withoutReadings } from "./turns.ts";
 
 /** The device library's numbers for the origin of a unit's time. */
 const SOURCE = { system: 0, gps: 2, sntp: 5 } as const;
@@ -18,6 +20,10 @@ const NTP_LENGTH = 48;
 /** No leap warning, version 4, mode 3 (client). */
 const NTP_REQUEST = 0x23;
 const NTP_MODE_SERVER = 4;
+/** Where the stamps of eight bytes lie: the request's, that of its arrival, the answer's. */
+const ORIGINATED = 24;
+const RECEIVED = 32;
+const TRANSMITTED = 40;
 const NTP_TIMEOUT_MS = 3000;
 
 export interface Moment {
@@ -63,37 +69,41 @@ export async function sntpQuery(
   bind?: string,
   timeoutMs = NTP_TIMEOUT_MS,
 ): Promise<Moment> {
-  const socket = createSocket("udp4");
-  const silence = new AbortController();
-  try {
-    return await Promise.race([
-      ask(socket, server, bind),
-      sleep(timeoutMs, undefined, { signal: silence.signal }).then(() => {
-        throw new Error(`no answer from ${server}`);
-      }),
-    ]);
-  } finally {
-    silence.abort();
-    socket.close();
-  }
+  const inTime = async <Answer>(work: Promise<Answer>): Promise<Answer> => {
+    const silence = new AbortController();
+    const silent = sleep(timeoutMs, undefined, { signal: silence.signal }).then(() => {
+      throw new Error(`no answer from ${server}`);
+    });
+    return Promise.race([work, silent]).finally(() => silence.abort());
+  };
+  const { address } = await inTime(lookup(server, { family: 4 }));
+  // A second that the answer lay unread is a second that the unit's clock is slow.
+  return withoutReadings(async () => {
+    const socket = createSocket("udp4");
+    return inTime(ask(socket, address, bind)).finally(() => socket.close());
+  });
 }
 
-/** Only what comes from the server itself counts: anybody can send a datagram to an open port. */
-async function ask(socket: Socket, server: string, bind: string | undefined): Promise<Moment> {
-  const { address } = await lookup(server, { family: 4 });
+/**
+ * Anybody can send a datagram to an open port, in the server's name too. Only the server was told the
+ * stamp of the request, which an answer repeats.
+ */
+function ask(socket: Socket, address: string, bind: string | undefined): Promise<Moment> {
+  const request = Buffer.alloc(NTP_LENGTH);
+  request[0] = NTP_REQUEST;
+  const stamp = randomFillSync(request.subarray(TRANSMITTED));
   return new Promise((resolve, reject) => {
     socket.on("error", reject);
     socket.on("message", (datagram, from) => {
       if (from.address !== address || from.port !== NTP_PORT) return;
       if (((datagram[0] ?? 0) & 0x07) !== NTP_MODE_SERVER) return;
+      if (!datagram.subarray(ORIGINATED, RECEIVED).equals(stamp)) return;
       try {
         resolve(readAnswer(datagram));
       } catch (failure) {
         reject(failure);
       }
     });
-    const request = Buffer.alloc(NTP_LENGTH);
-    request[0] = NTP_REQUEST;
     if (bind) {
       socket.bind(0, bind, () => socket.send(request, NTP_PORT, address));
     } else {
@@ -105,8 +115,9 @@ async function ask(socket: Socket, server: string, bind: string | undefined): Pr
 /** The server's own clock when it sent the answer: whole seconds, then a 32-bit fraction. */
 function readAnswer(datagram: Buffer): Moment {
   if (datagram.length < NTP_LENGTH) throw new Error("short SNTP answer");
-  const seconds = datagram.readUInt32BE(40);
-  if (seconds === 0) throw new Error("SNTP server sent no time");
-  const fraction = datagram.readUInt32BE(44);
+  const seconds = datagram.readUInt32BE(TRANSMITTED);
+  // A server that has no time itself has no stratum yet.
+  if (datagram[1] === 0 || seconds === 0) throw new Error("SNTP server sent no time");
+  const fraction = datagram.readUInt32BE(TRANSMITTED + 4);
   return { sec: seconds - NTP_EPOCH, nsec: Math.floor((fraction / 2 ** 32) * 1e9) };
 }

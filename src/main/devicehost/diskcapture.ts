@@ -13,6 +13,7 @@ import { captureMetadata } from "./capturetexts.ts";
 import { captureBegan, followCapture } from "./diskrun.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { META_DRIVER } from "./gates.ts";
+import { withoutReadings } from "./turns.ts";
 
 const CACHE_BYTES = 512 * 1024 * 1024;
 const FORMAT_PCAPNG = 0;
@@ -23,7 +24,7 @@ const ordered = inOrder<UnitEntry>();
 
 /** A stop asked for meanwhile waits: it would else end nothing, and the capture would begin. */
 export function startCapture(entry: UnitEntry, config: DiskCapture): Promise<Started> {
-  return ordered(entry, () => start(entry, config));
+  return ordered(entry, () => withoutReadings(() => start(entry, config)));
 }
 
 export function stopCapture(entry: UnitEntry): Promise<boolean> {
@@ -76,7 +77,7 @@ const SLOW_START_MS = 1000;
 async function startOverEmptyRing(entry: UnitEntry, handle: number): Promise<boolean> {
   const asked = performance.now();
   const started = await capture.ddStart(handle);
-  if (started && performance.now() - asked > SLOW_START_MS) await memcapture.ringFlush(entry);
+  if (started && performance.now() - asked > SLOW_START_MS) memcapture.ringFlush(entry);
   return started;
 }
 

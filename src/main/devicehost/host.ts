@@ -24,11 +24,11 @@ export function mark(milestone: string): void {
   }
 }
 
-/** Timer work that may fail: the failure is written down and the next tick runs as usual. */
-export function safe(work: () => void, name: string): () => void {
-  return () => {
+/** Work that may fail: the failure is written down and the next time it runs as usual. */
+export function safe(work: () => void | Promise<void>, name: string): () => Promise<void> {
+  return async () => {
     try {
-      work();
+      await work();
     } catch (failure) {
       console.error(`[${name} failed] ${messageOf(failure)}`);
     }

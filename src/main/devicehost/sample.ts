@@ -1,7 +1,7 @@
 /**
- * The pass over the units, once a second: a reading of each, or a heartbeat of one that must not be
- * touched. It never gives way from start to end, and takes the units one after another: their
- * transactions share one bus.
+ * The round of the units, once a second: a reading of each, or a heartbeat of one that must not be
+ * touched. They are taken one after another, since their transactions share one bus. One unit's
+ * figures belong together and are read without giving way; between two units, others have their turn.
  */
 
 import { BEING_WRITTEN } from "../../core/flashwrite.ts";
@@ -15,6 +15,7 @@ import { isLeftAlone, type UnitEntry, units } from "./entry.ts";
 import { mark, post } from "./host.ts";
 import { type Lap, readUnit } from "./reading.ts";
 import { scan, writersChanged } from "./scan.ts";
+import { turn } from "./turns.ts";
 import { followUpdate } from "./update.ts";
 
 /** A unit whose registers stop answering would turn every read into seconds of waiting. */
@@ -27,26 +28,31 @@ const LONGEST_BACKOFF_MS = 40_000;
 
 let isFirst = true;
 
-export function sample(): void {
+export async function sample(): Promise<void> {
   for (const entry of units.values()) {
-    const started = performance.now();
-    const testedElsewhere = testlock.heldElsewhere(entry.info.mac);
-    if (isLeftAlone(entry)) {
-      postHeartbeat(entry, { slow: true });
-    } else if (capture.flashWriter(entry.info.id)) {
-      // The write goes through the unit's control path: not one register is touched meanwhile.
-      postHeartbeat(entry, { updating: true });
-      followUpdate(entry);
-    } else if (testedElsewhere || selftest.isRunning(entry.info.id)) {
-      // More reads than these would cost the test's capture frames.
-      const links = device.links(entry.device);
-      const speedMode = entry.info.tenG ? device.speedMode(entry.device) : null;
-      postHeartbeat(entry, { links, rj45: links?.rj45, speedMode, testedElsewhere });
-    } else {
-      sampleUnit(entry, started);
-    }
+    await turn();
+    // It may have gone meanwhile.
+    if (units.get(entry.info.id) === entry) tell(entry);
   }
   if (writersChanged()) scan();
+}
+
+function tell(entry: UnitEntry): void {
+  const testedElsewhere = testlock.heldElsewhere(entry.info.mac);
+  if (isLeftAlone(entry)) {
+    postHeartbeat(entry, { slow: true });
+  } else if (capture.flashWriter(entry.info.id)) {
+    // The write goes through the unit's control path: not one register is touched meanwhile.
+    postHeartbeat(entry, { updating: true });
+    followUpdate(entry);
+  } else if (testedElsewhere || selftest.isRunning(entry.info.id)) {
+    // More reads than these would cost the test's capture frames.
+    const links = device.links(entry.device);
+    const speedMode = entry.info.tenG ? device.speedMode(entry.device) : null;
+    postHeartbeat(entry, { links, rj45: links?.rj45, speedMode, testedElsewhere });
+  } else {
+    sampleUnit(entry);
+  }
 }
 
 function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {
@@ -61,7 +67,8 @@ function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {
   post({ kind: "sample", payload });
 }
 
-function sampleUnit(entry: UnitEntry, started: number): void {
+function sampleUnit(entry: UnitEntry): void {
+  const started = performance.now();
   const costs = new Map<string, number>();
   let lapStart = started;
   const charge: Lap = (group) => {
