@@ -5,7 +5,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { ElementHandle } from "puppeteer-core";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
-import { simPlug, simReset } from "../sim/control.ts";
+import { simPlug, simReset, simUnplug } from "../sim/control.ts";
 import { saveSent, sentFrames } from "../sim/framefiles.ts";
 import { pcapngWrite } from "../src/main/pktgen.ts";
 import { keptList } from "./keptlist.ts";
@@ -151,4 +151,12 @@ it("a saved list comes back, and is what the page sends though a script loaded a
   expect(await tool(`pktgen send --frames 2 ${unit}`)).toMatchObject({ code: 0 });
   expect(sentFrames("gen", 0).map(({ bytes }) => bytes.length)).toEqual([100, 100]);
   expect(new Set(await sent(4, "dns.qry.name"))).toEqual(new Set(["www.kelvane.test"]));
+});
+
+it("a unit that was without power sends the list, not what its memory woke up with", async () => {
+  simUnplug("gen");
+  await until(async () => (await manager.page.$$(".tab.unit")).length === 1);
+  simPlug("gen");
+  await press(".rail-item", "Packet Generator");
+  expect(new Set(await sent(6, "dns.qry.name"))).toEqual(new Set(["www.kelvane.test"]));
 });

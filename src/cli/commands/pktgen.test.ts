@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { simFail, simSet, simUnplug, useScenario } from "../../../sim/control.ts";
+import { simFail, simPlug, simSet, simUnplug, useScenario } from "../../../sim/control.ts";
 import { sentFrames } from "../../../sim/framefiles.ts";
 import { until } from "../../../test/until.ts";
 import { answer, lines, run, TAP } from "../testing.ts";
@@ -263,9 +263,18 @@ test("what ends a running generator says so, and nothing is sent into an inline 
   expect(await lines("tunnel show --port A -d 1")).toContain("\tEndpoint : off");
 });
 
-test("a restarted unit gets its frames again", async () => {
+test.each([
+  ["restarted", () => run("restart -d 1")],
+  [
+    "unplugged",
+    () => {
+      simUnplug("gen");
+      simPlug("gen");
+    },
+  ],
+])("a unit that was %s gets its frames again", async (_, takePower) => {
   await run(`pktgen load --file ${PAIR} -d 1`);
-  await run("restart -d 1");
+  await takePower();
   const back = `-d ${GEN.split(" ").at(-1)}`;
   await until(async () => (await run(`version ${back}`).catch(() => null)) !== null);
   await run(`pktgen shape --file ${PAIR} --percent 50 ${back}`);
