@@ -93,6 +93,7 @@ it("a shape that goes out of sight goes out of the unit, and does not come back 
   await open({ stored: { [KEY]: shaped, "pg10:expert": "1" } });
   const mode = () => (lastArgs("pktgenProfile")[1] as { mode: number } | undefined)?.mode;
   await w.page.waitForSelector("::-p-text(TRAFFIC SHAPING)", { visible: true });
+  await w.page.click(".capture-button");
   await vi.waitFor(() => expect(mode()).toBe(2));
   const flip = () => w.page.click(".generator-tools .toggle");
   await flip();

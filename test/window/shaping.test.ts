@@ -3,7 +3,7 @@
 import { afterAll, afterEach, expect, it } from "vitest";
 import type { GeneratorProfile } from "../../src/core/shared/unitrecords.ts";
 import { until } from "../until.ts";
-import { closeBrowser, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
+import { closeBrowser, drawn, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
 
 const CODE = `
   import { createShapingCard } from "./pages/packetgen/shaping.ts";
@@ -19,6 +19,7 @@ const CODE = `
   Object.assign(globalThis, { state, card, row });
   state.change({ expert: true, fpga: 490, frames: [row(60)] });
   state.restore();`;
+const KEY = "pg10:02:00:00:00:00:01:0";
 
 let w: TestWindow;
 afterEach(async () => {
@@ -122,6 +123,24 @@ it("says why a unit does not keep to a shape, until it does", async () => {
   expect(await w.page.$eval(".plan > :not([hidden])", (found) => found.textContent)).toBe(
     "Load frames and choose a profile to see what will go out",
   );
+});
+
+it("a shape of the last run waits for a start; after it, it follows the speed of the port", async () => {
+  const shaping = { mode: "flat", min: "10" };
+  const frames = [{ data: btoa("x".repeat(500)) }];
+  await open({ stored: { [KEY]: JSON.stringify({ frames, shaping }), "pg10:expert": "1" } });
+  await until(async () => (await line()).startsWith("Profile [flat] in [load] at [10]"));
+  const reading = async (change: string) => {
+    await run(`state.change({ ${change} })`);
+    await drawn(w.page);
+  };
+  await reading("fpga: 461");
+  await reading("speedCur: [true, true]");
+  expect(sent()).toEqual([]);
+  await run("await card.send()");
+  await reading("speedCur: [false, true]");
+  await reading("speedCur: [false, false], linkUp: [true, true]");
+  expect(sent().map(({ minWords }) => minWords)).toEqual([27, 13]);
 });
 
 it("an older unit has no runs, and the card stays folded", async () => {

@@ -5,7 +5,7 @@
  * of the others; what they ask of each other is in `parts.ts`. In `packetgen/` are
  *
  *   records, saved: the rows and settings; the same as text, for storage, clipboard and files
- *   state: how they change, are kept for the next start, undone and redone
+ *   state, expert: how they change, are kept for the next start, undone and redone; the one switch
  *   timing, gaps: what frames and gaps cost the engine; the gaps of a capture
  *   run, descriptors, pps: the unit is loaded, started and watched, also for runs on the second
  *   listcard: the GENERATOR LIST card, with what stands in it
@@ -30,7 +30,7 @@ import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
 import { createSplitter } from "../splitter.ts";
 import type { GeneratorPage, PageContext, PageSignal } from "../types.ts";
-import { el, help, setText, subtitle, toggle } from "../ui.ts";
+import { el, help, setText, subtitle, switchInput, toggle } from "../ui.ts";
 import { createFirmwareCard } from "./packetgen/firmwarecard.ts";
 import { heightAround, heightToFit } from "./packetgen/fit.ts";
 import { createPageKeys } from "./packetgen/keys.ts";
@@ -116,6 +116,7 @@ export function createPacketGen(context: PageContext): GeneratorPage {
   const root = el("div", { class: "page packetgen" }, spanOnly, firmware, generator);
 
   state.onChange((now, drawn) => {
+    switchInput(expert).checked = now.expert;
     spanOnly.hidden = !now.inline;
     setText(spanOnly, now.inline ? t(SPAN_ONLY) : "");
     shaping.root.hidden = !now.expert;
@@ -161,6 +162,7 @@ export function createPacketGen(context: PageContext): GeneratorPage {
     onTheme: shaping.onTheme,
 
     report() {
+      if (!generates()) return []; // a list of old, which nothing sends
       state.restore();
       return findings(state.now);
     },

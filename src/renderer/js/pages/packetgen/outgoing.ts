@@ -8,7 +8,10 @@ import type { GeneratorRow, PacketGenState } from "./records.ts";
 import { portOf, sendable, sentGap } from "./timing.ts";
 
 export const outPorts = ({ route }: Pick<PacketGenState, "route">): readonly PortIndex[] =>
-  route === 4 ? [0, 1] : [route === 2 ? 1 : 0];
+  route === 4 ? [0, 1] : [firstPort({ route })];
+
+export const firstPort = ({ route }: Pick<PacketGenState, "route">): PortIndex =>
+  route === 2 ? 1 : 0;
 
 /** Each second starts a run of its own. */
 export const isOnSecond = ({ ppsShown, pps }: Pick<PacketGenState, "ppsShown" | "pps">): boolean =>

@@ -61,8 +61,9 @@ export interface ShapingCard {
   readonly root: FoldableCard;
   /**
    * Gives the unit the shape that the card shows, and says beside it what that comes to. The card
-   * does so by itself when the shape changes; a load and a start do it, too.
+   * does so by itself when the shape changes; a load and a start do it, too. Answers why the unit
+   * does not keep to the shape; null when it does.
    */
-  send(): Promise<void>;
+  send(): Promise<string | null>;
   onTheme(): void;
 }

@@ -24,6 +24,19 @@ it("a shape goes to the unit with its busier bound first", () => {
   ]);
 });
 
+it("at 1 Gb/s a share of the link is a tenth of what the unit takes it for", () => {
+  const at = (speedCur: readonly [boolean, boolean], min: string, route: 1 | 4 = 1) => {
+    const frames = [row(500), row(500, { port: 1 })];
+    const shaping = { ...NO_SHAPING, mode: "flat", min } as const;
+    const now = pageOf(frames, [], { fpga: 490, speedCur, route, shaping });
+    return [profileOf(now).minWords, Math.round(10 * (sharesAtBounds(now)?.[0] ?? 0)) / 10];
+  };
+  expect(at([false, true], "10")).toEqual([13, 10.5]);
+  expect(at([true, false], "10")).toEqual([27, 9.4]);
+  expect(at([true, false], "0")).toEqual([64, 0]);
+  expect(at([true, false], "10", 4)[0]).toBe(13);
+});
+
 it("without a shape nothing of the card is sent, and no runs to a unit that has none", () => {
   const jitter = { jitter: "9", runLo: "40", runHi: "50" };
   const runs = ({ jitterWords, jitterRunLo, jitterRunHi }: ReturnType<typeof profileOf>) => [

@@ -15,8 +15,13 @@ export const hasRuns = ({ fpga }: Pick<PacketGenState, "fpga">): boolean => fpga
 export function profileOf(now: PacketGenState): GeneratorProfile {
   const { mode, domain, min, max, step, jitter, runLo, runHi } = now.shaping;
   const off = mode === "off";
+  const frames = outgoing(now);
+  // the unit makes a gap of a share as if every line had 10 Gb/s
+  const tenths = frames.every(({ oneGig }) => oneGig) ? 10 : 1;
   const bound = (text: string) =>
-    domain === "load" ? rateIndexForPercent(Number(text)) : Math.max(1, Math.round(Number(text)));
+    domain === "load"
+      ? rateIndexForPercent(Number(text) / tenths)
+      : Math.max(1, Math.round(Number(text)));
   const from = bound(min);
   const to = off || mode === "flat" || (domain === "gap" && max === "") ? from : bound(max);
   const runs = !off && hasRuns(now);
@@ -27,7 +32,7 @@ export function profileOf(now: PacketGenState): GeneratorProfile {
     minWords: Math.min(from, to),
     maxWords: Math.max(from, to),
     rateDomain: domain === "load" && !off ? 1 : 0,
-    frameBytes: meanWire(outgoing(now)),
+    frameBytes: meanWire(frames),
     // the unit alternates the whole words either side of a gap, so that the mean load is exact
     oscillate: 1,
     oscLoWords: 0,
@@ -35,6 +40,16 @@ export function profileOf(now: PacketGenState): GeneratorProfile {
     jitterRunLo: runs ? Number(runLo) : 1,
     jitterRunHi: runs ? Number(runHi) : 1,
   };
+}
+
+/** Whether the unit's own doings have changed what it is to be given: its firmware, a port's speed. */
+export function isOutdated(
+  now: PacketGenState,
+  { fpga, speedCur }: Pick<PacketGenState, "fpga" | "speedCur">,
+): boolean {
+  if (now.fpga === fpga && now.speedCur === speedCur) return false;
+  const before = profileOf({ ...now, fpga, speedCur });
+  return JSON.stringify(profileOf(now)) !== JSON.stringify(before);
 }
 
 /** The busiest and the quietest share of the link that a profile holds; null without a frame. */

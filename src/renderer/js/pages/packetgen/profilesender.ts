@@ -8,6 +8,8 @@ interface ProfileSender {
   send(): Promise<void>;
   /** Whether the unit refused the last one. */
   readonly refused: boolean;
+  /** Whether the unit's profile is this page's at all. */
+  readonly sent: boolean;
 }
 
 export function createProfileSender({
@@ -15,6 +17,7 @@ export function createProfileSender({
   state,
 }: Pick<PacketGen, "context" | "state">): ProfileSender {
   let refused = false;
+  let sent = false;
   let sending: Promise<void> | null = null;
   let outdated = false;
 
@@ -24,6 +27,7 @@ export function createProfileSender({
       const profile = profileOf(state.now);
       // without a frame, a share of the link is no gap
       const means = !profile.rateDomain || profile.frameBytes > 0;
+      sent ||= means;
       refused = means && (await kelvane.pktgenProfile(context.deviceId(), profile)) !== true;
     } while (outdated);
   }
@@ -31,6 +35,9 @@ export function createProfileSender({
   return {
     get refused() {
       return refused;
+    },
+    get sent() {
+      return sent;
     },
 
     send() {

@@ -4,6 +4,7 @@ import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { listed } from "../../phrases.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
+import { isOnSecond } from "./outgoing.ts";
 import { profileOf, sharesAtBounds } from "./profile.ts";
 import { CAPTURE_DELTAS, type PacketGenState, type Route } from "./records.ts";
 import { SHAPE_NAMES, stepName } from "./shapes.ts";
@@ -21,7 +22,9 @@ export function findings(now: PacketGenState): readonly FactsBlock[] {
     [t("Sizes"), sizesOf(now)],
     [t("Output"), t(OUTPUT[now.route])],
     [t("Gaps"), gaps],
-    [t("Frames to send"), now.count || t("loop forever")],
+    isOnSecond(now)
+      ? [t("Frames each second"), now.count || t("The list once")]
+      : [t("Frames to send"), now.count || t("loop forever")],
     [t("Running"), t(now.running ? "yes" : "no")],
   ]);
   return now.shaping.mode === "off" ? [loaded] : [loaded, shapeOf(now)];

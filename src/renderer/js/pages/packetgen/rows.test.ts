@@ -2,7 +2,7 @@
 
 import { expect, it } from "vitest";
 import { copyText, framesFromText } from "./clipboard.ts";
-import { CAPTURE_DELTAS, type GeneratorRow } from "./records.ts";
+import { CAPTURE_DELTAS, FIXED_GAP, type GeneratorRow } from "./records.ts";
 import { type Changes, deleteSelected, insertRows, moveRow } from "./rows.ts";
 import { pageOf, row } from "./testing.ts";
 
@@ -20,8 +20,12 @@ it("rows go in behind the selected ones, with the spacing that they had", () => 
 
   const deltas = pageOf([], [], { gapMode: CAPTURE_DELTAS });
   expect(insertRows(deltas, rows)).toMatchObject({ frames: [{ gapWords: 9 }, {}] });
-  // a fixed gap does not show it, and it would come back later
-  expect(insertRows(pageOf([]), rows)).toMatchObject({ frames: [{ gapWords: 0 }, {}] });
+  // a fixed gap would not show it
+  expect(insertRows(pageOf([]), rows)).toMatchObject({
+    frames: [{ gapWords: 9 }, {}],
+    gapMode: CAPTURE_DELTAS,
+  });
+  expect(insertRows(pageOf([]), rows.slice(1))).toMatchObject({ gapMode: FIXED_GAP });
 });
 
 it("no more rows go in than the generator holds", () => {

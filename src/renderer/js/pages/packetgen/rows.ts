@@ -7,7 +7,7 @@ import { BRAM_BYTES, MAX_FRAMES } from "../../../../core/shared/generatorframe.t
 import { t } from "../../i18n.ts";
 import { moved } from "../../ui/reorder.ts";
 import {
-  FIXED_GAP,
+  CAPTURE_DELTAS,
   type GeneratorRow,
   NO_SELECTION,
   type PacketGenState,
@@ -61,21 +61,22 @@ export function stampedAfter(
   });
 }
 
-/** Puts rows in behind the selected ones, or at the end, and selects them. */
+/**
+ * Puts rows in behind the selected ones, or at the end, and selects them. One with a gap of its own
+ * takes the list out of its fixed gap, as a gap does that is typed.
+ */
 export function insertRows(now: PacketGenState, rows: readonly GeneratorRow[]): Changes | string {
   if (now.frames.length + rows.length > MAX_FRAMES) {
     return t("The table holds {n} frames at most", { n: MAX_FRAMES });
   }
   const at = now.sel.size > 0 ? Math.max(...now.sel) + 1 : now.frames.length;
-  const added = stampedAfter(now.frames[at - 1], rows).map((row) =>
-    // one that the table does not show would come back with the capture's gaps
-    now.gapMode === FIXED_GAP ? { ...row, gapWords: 0 } : row,
-  );
+  const added = stampedAfter(now.frames[at - 1], rows);
+  const gapMode = rows.some(({ gapWords }) => gapWords > 0) ? CAPTURE_DELTAS : now.gapMode;
   const frames = now.frames.toSpliced(at, 0, ...added);
   const places = added.map((_, place) => at + place);
   const cursor = at + added.length - 1;
   const named = now.frames.length === 0 ? { fileLabel: "" } : {}; // it said that there are none
-  return overflowOf(frames) ?? { frames, ...selecting(places), cursor, ...named };
+  return overflowOf(frames) ?? { frames, ...selecting(places), cursor, gapMode, ...named };
 }
 
 /** The row behind the deleted ones is selected next, so that the Delete key goes on down the list. */

@@ -12,7 +12,7 @@ const context = { deviceId: () => 7, device: () => unit } as unknown as PageCont
 
 let calls: string[];
 let answers: Partial<Record<BridgeMethod, unknown>>;
-const shape = vi.fn(async () => {});
+const shape = vi.fn(async (): Promise<string | null> => null);
 
 function open() {
   const state = createState(context);
@@ -52,6 +52,14 @@ it("a start gives the unit the list, the way out and the gap, in this order", as
   expect(shape).toHaveBeenCalledOnce();
   await engine.stop();
   expect(state.now.running).toBe(false);
+  state.change({ route: 2 });
+  await engine.start();
+  state.change({ route: 1 });
+  await engine.stop();
+  expect(calls.filter((call) => /St(art|op)/.test(call)).slice(2)).toEqual([
+    "pktgenStart 1 9 6",
+    "pktgenStop 1",
+  ]);
 });
 
 it.each([
@@ -70,11 +78,33 @@ it.each([
   expect(state.now.message).toMatch(why);
 });
 
-it("starts nothing without a frame to send", async () => {
+it("starts nothing at another rate than the one shown", async () => {
+  const { state, engine } = open();
+  state.change({ frames: [row(60)] });
+  shape.mockResolvedValueOnce("this device cannot walk a profile in load");
+  expect(await engine.start()).toBe("this device cannot walk a profile in load");
+  expect([calls.at(-1), state.now.running]).toEqual(["pktgenLoad 1 false", false]);
+});
+
+it("a new list that stops the engine says so, and none that the unit had already", async () => {
+  const { state, engine } = open();
+  const messageAfter = async (running: boolean) => {
+    answers.pktgenStatus = { running, sent: 5 };
+    state.change({ frames: [row(60)], running: true });
+    await engine.load();
+    return state.now.message;
+  };
+  expect(await messageAfter(true)).toBe("");
+  expect(await messageAfter(false)).toMatch(/^The generator has stopped/);
+});
+
+it("starts nothing without a frame to send, nor with more than the unit holds", async () => {
   const { state, engine } = open();
   expect(await engine.start()).toBe("Load frames from a capture file first.");
   state.change({ frames: [row(60, { enabled: false })] });
   expect(await engine.start()).toBe("No frame is ticked to be sent.");
+  state.change({ frames: [row(9000), row(9000)] });
+  expect(await engine.start()).toMatch(/^The table would take 18000 bytes of the 16384/);
   expect(new Set(calls)).toEqual(new Set(["featuresGet"]));
 });
 

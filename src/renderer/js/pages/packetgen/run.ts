@@ -6,28 +6,37 @@
 import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
 import { t } from "../../i18n.ts";
 import { pause } from "../../pause.ts";
+import type { PortIndex } from "../../ui.ts";
 import { descriptorsOf } from "./descriptors.ts";
+import { firstPort } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";
 import { createPps } from "./pps.ts";
+import { overflowOf } from "./rows.ts";
 import { sendable } from "./timing.ts";
 
 export const SPAN_ONLY =
   "The generator only runs in SPAN mode: disable Inline and Loopback on the Ports page first.";
 const REFUSED = "The device refused to start the generator.";
+const STOPPED = "The generator has stopped: Start sends the new list.";
 
 /** A device host that dies or freezes under a load never answers it. */
 const LOAD_MS = 30_000;
 
-/** `shape` gives the unit the traffic's shape, which counts by the frames that it was loaded with. */
+/**
+ * `shape` gives the unit the traffic's shape, which counts by the frames that it was loaded with, and
+ * answers why the unit does not keep to it.
+ */
 export function createEngine(
   { context, state }: Pick<PacketGen, "context" | "state">,
-  shape: () => Promise<void>,
+  shape: () => Promise<string | null>,
 ) {
   const id = context.deviceId();
   const pps = createPps({ context, state });
   let loads: Promise<unknown> = Promise.resolve();
   let starting: Promise<string | null> | null = null;
   let asking: Promise<boolean> | null = null;
+  /** Under which the event log has the start; null for one that this page has not seen. */
+  let startedPort: PortIndex | null = null;
 
   async function readMode(): Promise<void> {
     const features = await kelvane.featuresGet(id);
@@ -38,15 +47,17 @@ export function createEngine(
 
   /** The whole list as it stands: the host writes no more of it than the unit lacks. */
   async function push(): Promise<string | null> {
-    if (state.now.frames.length === 0) return null;
+    const { frames } = state.now;
+    if (frames.length === 0) return null;
+    const overflow = overflowOf(frames);
+    if (overflow !== null) return overflow;
     state.change({ pushing: true });
     try {
       const load = kelvane.pktgenLoad(id, 0, descriptorsOf(state.now), false);
       const loaded = await Promise.race([load, pause(LOAD_MS)]);
       if (loaded === false) return t("The device rejected the frames");
       if (!loaded) return t("The device stopped answering. It restarts on its own - try again.");
-      await shape();
-      return null;
+      return await shape();
     } finally {
       state.change({ pushing: false });
     }
@@ -71,7 +82,8 @@ export function createEngine(
     if ((await kelvane.pktgenRoute(id, route)) !== true) return t(REFUSED);
     const unaligned = await pps.apply();
     if (unaligned !== null) return unaligned;
-    if ((await kelvane.pktgenStart(id, 0, gap, count)) !== true) return t(REFUSED);
+    startedPort = firstPort({ route });
+    if ((await kelvane.pktgenStart(id, startedPort, gap, count)) !== true) return t(REFUSED);
     state.change({ running: true, sent: 0 });
     return null;
   }
@@ -96,8 +108,10 @@ export function createEngine(
 
     /** For a new list that is not to be sent yet: why it cannot be is told on the page. */
     async load(): Promise<void> {
+      const { running } = state.now;
       const refusal = await load();
       if (refusal !== null) state.change({ message: refusal });
+      else if (running && !(await sync()) && !starting) state.change({ message: t(STOPPED) });
     },
 
     /** Answers why the engine was not started; null when it runs. */
@@ -116,7 +130,8 @@ export function createEngine(
 
     async stop(): Promise<void> {
       state.change({ message: "" });
-      if ((await kelvane.pktgenStop(id, 0)) === true) state.change({ running: false });
+      const port = startedPort ?? firstPort(state.now);
+      if ((await kelvane.pktgenStop(id, port)) === true) state.change({ running: false });
       else await sync();
     },
 

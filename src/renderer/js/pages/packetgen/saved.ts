@@ -117,9 +117,13 @@ export function savedText(now: PacketGenState): string | null {
 
 /**
  * What a saved record changes on the page. One without frames empties the table and brings back the
- * traffic shaping alone. A row that is no frame is left out.
+ * traffic shaping alone. A row that is no frame is left out. A shape brings its card along: nobody
+ * would else see why the load is what it is.
  */
-export function changesFrom(saved: unknown, now: PacketGenState): Partial<PacketGenState> {
+export function changesFrom(
+  saved: unknown,
+  now: PacketGenState,
+): Partial<PacketGenState> & Pick<PacketGenState, "shaping"> {
   const record = objectOf(saved);
   const rows = Array.isArray(record.frames) ? record.frames : [];
   const frames = rows.map(rowFrom).filter((row) => row !== null);
@@ -128,8 +132,8 @@ export function changesFrom(saved: unknown, now: PacketGenState): Partial<Packet
     ...(frames.length > 0 && settingsFrom(record, now)),
     ...NO_SELECTION,
     frames,
-    // a card that nobody sees must not shape the load
-    shaping: now.expert ? shaping : { ...shaping, mode: "off" },
+    shaping,
+    expert: now.expert || shaping.mode !== "off",
     fileLabel: t("{n} frame(s) restored", { n: frames.length }),
   };
 }

@@ -61,7 +61,7 @@ export function createSending({ state }: Pick<PacketGen, "state">): HTMLElement 
   gapMode.title = t(GAP_MODE_TIP);
   const speed = labelled(
     "Speed ×",
-    numberBox("speed", { min: 1e-9, max: MAX_SPEED, step: "any" }, (typed) =>
+    numberBox("speed", { min: 0, max: MAX_SPEED, step: "any" }, (typed) =>
       pace({ speed: typed || 1 }),
     ),
   );

@@ -9,7 +9,7 @@ import { readStored, writeStored } from "../../storage.ts";
 import { cardTitle, el, foldableCard, help, setText } from "../../ui.ts";
 import { outgoing, planPort, runLength } from "./outgoing.ts";
 import type { PacketGen, ShapingCard } from "./parts.ts";
-import { hasRuns, profileOf, sharesAtBounds } from "./profile.ts";
+import { isOutdated, profileOf, sharesAtBounds } from "./profile.ts";
 import { createProfileSender } from "./profilesender.ts";
 import { CAPTURE_DELTAS, type PacketGenState } from "./records.ts";
 import { createShapeBar } from "./shapebar.ts";
@@ -45,20 +45,25 @@ export function createShapingCard({
     setText(note, now.shaping.mode === "off" ? "" : noteOf(now, sender.refused));
   }
 
-  async function send(): Promise<void> {
+  async function send(): Promise<string | null> {
     await sender.send();
     drawNote();
+    const { now } = state;
+    // a unit that knows no shapes refuses to have none, too
+    return sender.refused && now.shaping.mode !== "off" ? noteOf(now, true) : null;
   }
 
   state.onChange((now, drawn) => {
     const others = ["frames", "gap", "gapMode", "route", "speedCur", "expert"] as const;
     const run = runLength(now) !== (drawn && runLength(drawn));
-    const shape = changed(now, drawn, "shaping") || (drawn && hasRuns(now) !== hasRuns(drawn));
-    if (!shape && !run && !changed(now, drawn, ...others)) return;
+    if (!run && !changed(now, drawn, "shaping", "fpga", ...others)) return;
     drawNote();
     if (now.expert) drawPlan(now);
-    const shaped = [now, drawn].some((state) => state && state.shaping.mode !== "off");
-    if (shape && shaped && !notGenerator(context.device())) void send();
+    // what came back from the last run is no change: the unit may be sending at another rate
+    if (!drawn || notGenerator(context.device())) return;
+    const shaped = [now, drawn].some(({ shaping }) => shaping.mode !== "off");
+    const reshaped = now.shaping !== drawn.shaping || (sender.sent && isOutdated(now, drawn));
+    if (shaped && reshaped) void send();
   });
 
   const root = foldableCard(

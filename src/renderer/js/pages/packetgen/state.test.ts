@@ -46,8 +46,11 @@ beforeEach(() => {
   });
 });
 
+/** The page of a unit, by its id and address. */
+const make = (id = 0, device = () => ({ mac: KEY.slice(5, -2) })) =>
+  createState({ deviceId: () => id, device } as PageContext);
 const open = () => {
-  const state = createState({ device: () => ({ mac: KEY.slice(5, -2) }) } as PageContext);
+  const state = make();
   state.restore();
   return state;
 };
@@ -126,17 +129,33 @@ it("gives back the very rows, with the rest of a cycle that no storage keeps", (
   expect(state.now.frames).toBe(list);
 });
 
-it("a traffic shape that nobody can see stays off, wherever it comes from", () => {
-  const shaping = { ...NO_SHAPING, mode: "sweep", max: "7" } as const;
+const shaping = { ...NO_SHAPING, mode: "sweep", max: "7" } as const;
+
+it("no traffic shape is there without its card: it stays off at a start, and else brings it", () => {
   const state = open();
   state.change({ expert: true, shaping });
   vi.runAllTimers();
   expect(open().now.shaping).toEqual(shaping);
-  state.change({ expert: false, shaping: { ...shaping, mode: "off" } });
-  state.undo();
-  expect(state.now.shaping).toEqual({ ...shaping, mode: "off" });
+  const off = { expert: false, shaping: { ...shaping, mode: "off" } } as const;
+  state.change(off);
+  vi.runAllTimers();
   stored.set(KEY, JSON.stringify({ shaping, frames: [] }));
-  expect(open().now.shaping.mode).toBe("off");
+  expect(open().now).toMatchObject(off);
+  state.undo();
+  expect(state.now).toMatchObject({ expert: true, shaping });
+});
+
+it("the switch for experts is one for all units, but takes no other one's shape away", () => {
+  const [one, plain, shaped] = [make(1), make(2), make(3, () => ({ mac: "3" }))];
+  const switches = () => [one, plain, shaped].map(({ now }) => now.expert);
+  one.change({ expert: true });
+  expect(switches()).toEqual([true, true, true]);
+  stored.set("pg10:3:0", JSON.stringify({ shaping, frames: [] })); // not shown yet
+  one.change({ expert: false });
+  expect([switches(), shaped.now.shaping]).toEqual([[false, false, true], shaping]);
+  expect(make(4).now.expert).toBe(true);
+  shaped.change({ expert: false, shaping: NO_SHAPING });
+  expect(make(4).now.expert).toBe(false);
 });
 
 it("a list that the storage has no room for leaves no older one behind, and is told once", () => {
@@ -156,7 +175,7 @@ it("a list that the storage has no room for leaves no older one behind, and is t
 
 it("keeps a list for the unit that it was made on, though another has its place by then", () => {
   let mac = KEY.slice(5, -2);
-  const state = createState({ device: () => ({ mac }) } as PageContext);
+  const state = make(0, () => ({ mac }));
   state.change({ frames: [row(60)] });
   mac = "02:00:00:00:00:00:02";
   vi.runAllTimers();

@@ -4,18 +4,23 @@ import { createHistory } from "../../edithistory.ts";
 import { t } from "../../i18n.ts";
 import { readStored, writeStored } from "../../storage.ts";
 import type { PageContext } from "../../types.ts";
+import { expertAtStart, followExpert, shareExpert } from "./expert.ts";
 import {
   DEFAULT_SETTINGS,
   type GeneratorRow,
   NO_SELECTION,
   type PacketGenState,
+  type Shaping,
   UNSEEN,
 } from "./records.ts";
 import { changesFrom, savedText } from "./saved.ts";
 
 type Changes = Partial<PacketGenState>;
 
-/** Called with the state to draw, and with the one that it drew last. */
+/**
+ * Called with the state to draw, and with the one that it drew last: null at first, and for the list
+ * of the last run, which comes back without anybody's having changed anything.
+ */
 type Draw = (now: PacketGenState, drawn: PacketGenState | null) => void;
 
 /** Whether one of these has changed since it was drawn. */
@@ -67,7 +72,6 @@ interface Step {
   readonly timer: ReturnType<typeof setTimeout>;
 }
 
-const EXPERT_KEY = "pg10:expert";
 /** What is stored and undone. */
 const KEPT: ReadonlySet<string> = new Set(["frames", ...Object.keys(DEFAULT_SETTINGS)]);
 
@@ -82,7 +86,7 @@ export function createState(context: PageContext): StateStore {
     fileLabel: "",
     message: "",
     done: false,
-    expert: readStored(EXPERT_KEY) === "1",
+    expert: expertAtStart(),
   };
   /** The list as it was last kept. */
   let cfg = savedText(now);
@@ -102,12 +106,16 @@ export function createState(context: PageContext): StateStore {
     label: now.fileLabel,
   });
 
-  function take(changes: Changes): void {
-    const { expert } = now;
+  function set(changes: Changes): void {
     now = { ...now, ...(changes.message !== undefined && { done: false }), ...changes };
-    if (now.expert !== expert) writeStored(EXPERT_KEY, now.expert ? "1" : "0");
     if (!queued) requestAnimationFrame(settle);
     queued = true;
+  }
+
+  function take(changes: Changes): void {
+    const { expert } = now;
+    set(changes);
+    if (now.expert !== expert) shareExpert(context.deviceId(), now.expert);
   }
 
   function settle(): void {
@@ -158,6 +166,33 @@ export function createState(context: PageContext): StateStore {
     return true;
   }
 
+  function restore(): void {
+    if (restored) return;
+    restored = true;
+    const mac = macNow();
+    const text = mac ? readStored(`pg10:${mac}:0`) : null;
+    if (text === null) return;
+    const { expert } = now;
+    try {
+      const kept = changesFrom(JSON.parse(text), now);
+      // a card that nobody sees must not shape the load
+      const shaping: Shaping = expert ? kept.shaping : { ...kept.shaping, mode: "off" };
+      set({ ...kept, shaping, expert });
+    } catch {
+      return; // not ours, or cut short
+    }
+    for (const view of views) view.drawn = null;
+    store(mac);
+    history.clear();
+  }
+
+  followExpert(context.deviceId(), (on) => {
+    if (!context.device()) return false;
+    if (!on) restore(); // it may bring a shape
+    if (on || now.shaping.mode === "off") set({ expert: on });
+    return now.expert;
+  });
+
   return {
     get now() {
       return now;
@@ -188,21 +223,7 @@ export function createState(context: PageContext): StateStore {
       draw(now, null);
     },
 
-    restore() {
-      if (restored) return;
-      restored = true;
-      const mac = macNow();
-      const text = mac ? readStored(`pg10:${mac}:0`) : null;
-      if (text === null) return;
-      try {
-        take(changesFrom(JSON.parse(text), now));
-      } catch {
-        return; // not ours, or cut short
-      }
-      store(mac);
-      history.clear();
-    },
-
+    restore,
     undo: () => step("undo"),
     redo: () => step("redo"),
     canUndo() {
