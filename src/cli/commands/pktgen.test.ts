@@ -263,24 +263,28 @@ test("what ends a running generator says so, and nothing is sent into an inline 
   expect(await lines("tunnel show --port A -d 1")).toContain("\tEndpoint : off");
 });
 
-test.each([
-  ["restarted", () => run("restart -d 1")],
-  [
-    "unplugged",
-    () => {
-      simUnplug("gen");
-      simPlug("gen");
-    },
-  ],
-])("a unit that was %s gets its frames again", async (_, takePower) => {
+test("a restarted unit gets its frames again", async () => {
   await run(`pktgen load --file ${PAIR} -d 1`);
-  await takePower();
+  await run("restart -d 1");
   const back = `-d ${GEN.split(" ").at(-1)}`;
   await until(async () => (await run(`version ${back}`).catch(() => null)) !== null);
   await run(`pktgen shape --file ${PAIR} --percent 50 ${back}`);
   await run(`pktgen send --frames 2 ${back}`);
   const last = [0, 1].map((port) => sentFrames("gen", port).map(({ bytes }) => bytes.at(-1)));
   expect(last).toEqual([[0x55], [0x66]]);
+});
+
+test("a unit that was without power gets the bytes of its frames again", async () => {
+  const list = file([{ hex: udp(80) }]);
+  const unit = `-d ${GEN.split(" ").at(-1)}`;
+  await run(`pktgen load --file ${list} ${unit}`);
+  for (const command of ["update", "shape --percent 50"]) {
+    simUnplug("gen");
+    simPlug("gen");
+    await run(`pktgen ${command} --file ${list} ${unit}`);
+    await run(`pktgen send --frames 1 ${unit}`);
+    expect(sentFrames("gen", 0).map(({ bytes }) => bytes.toString("hex"))).toEqual([udp(80)]);
+  }
 });
 
 test.each([
