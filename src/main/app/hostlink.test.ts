@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { CaptureConfig } from "../../core/shared/captureconfig.ts";
 import type { ListedDevice } from "../../core/shared/devices.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import type { HostCall, HostMessage } from "../devicehost/messages.ts";
@@ -189,6 +190,33 @@ test("a unit whose capture was lost with its host is told why by the next one", 
   vi.advanceTimersByTime(1000);
   host().say(listed(unit(7, tap)));
   expect(lost()).toEqual([]);
+});
+
+test("a capture that began right before its host died is lost, whatever older readings tell", async () => {
+  const start = async (id: number) => {
+    const began = link.calls.capCall(id, "start", [{ directory: "/none" } as CaptureConfig]);
+    host().say(idle(id)); // on its way since before
+    return began;
+  };
+  const idle = (id: number): HostMessage => ({
+    kind: "sample",
+    payload: { id, at: 0, capture: { running: false } } as Reading,
+  });
+  link.start();
+  const units = listed(
+    unit(0, { mac: "02:00:00:00:00:01" }),
+    unit(1, { mac: "02:00:00:00:00:02" }),
+  );
+  host().say(units);
+  const over = start(0);
+  host().say({ kind: "reply", seq: 1, result: { ok: true }, error: null });
+  await over;
+  host().say(idle(0));
+  void start(1);
+  host().exit(null);
+  vi.advanceTimersByTime(1000);
+  host().say(units);
+  expect(host().calls).toMatchObject([{ op: "captureLost", id: 1 }]);
 });
 
 test("the host's lines reach the log whole", async () => {

@@ -82,9 +82,10 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
   const calls: HostCalls = {
     devCall: <Answer>(id: number, method: string, args: readonly unknown[] = []) =>
       call({ kind: "dev", id, method, args: ser(args) }) as Promise<Answer | null>,
-    capCall(id, op, args) {
-      if (op === "start") captures.asked(id, args?.[0] as CaptureConfig);
-      return capCall(id, op, args);
+    capCall<Answer>(id: number, op: string, args?: readonly unknown[]) {
+      const answer = capCall<Answer>(id, op, args);
+      if (op === "start") captures.asked(id, args?.[0] as CaptureConfig, answer);
+      return answer;
     },
     diagCall: caller("diag", ser),
     tunCall: caller("tun"),

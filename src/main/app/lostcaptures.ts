@@ -21,6 +21,8 @@ const ENDS = {
 interface Start {
   readonly config: CaptureConfig;
   readonly at: number;
+  /** Readings that come sooner are from before it. */
+  isAnswered: boolean;
 }
 
 /** The host was ended while it wrote: readers would call the file that it had open damaged. */
@@ -39,13 +41,17 @@ export function createLostCaptures(devices: ReadonlyMap<number, KnownDevice>) {
   const lost = new Map<string, CaptureEnd>();
   return {
     /** The capture counts as running until a reading knows better: it may be lost before the first. */
-    asked(id: number, config: CaptureConfig): void {
-      starts.set(id, { config, at: Date.now() });
+    asked(id: number, config: CaptureConfig, answer: Promise<unknown>): void {
+      const start: Start = { config, at: Date.now(), isAnswered: false };
+      starts.set(id, start);
       running.add(id);
+      void answer.then(() => {
+        start.isAnswered = true;
+      });
     },
     follow({ id, capture }: Reading): void {
       if (capture?.running) running.add(id);
-      else if (capture) running.delete(id);
+      else if (capture && starts.get(id)?.isAnswered !== false) running.delete(id);
     },
     /** A host that was told to end has ended its captures well: then there is no cause. */
     hostEnded(cause: keyof typeof ENDS | null): void {
