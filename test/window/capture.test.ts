@@ -5,7 +5,8 @@ import { afterAll, afterEach, expect, it } from "vitest";
 import type { CaptureConfig } from "../../src/core/shared/captureconfig.ts";
 import type { CaptureStateReading, CaptureStatus } from "../../src/core/shared/reading.ts";
 import type { DeviceFeatures } from "../../src/core/shared/unitrecords.ts";
-import { type Answers, closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { until } from "../until.ts";
+import { type Answers, closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 const MB = 2 ** 20;
@@ -88,6 +89,7 @@ async function openPage(title: string): Promise<void> {
 /** Clicks Start, and lets the unit say so; what the capture was started with. */
 async function start(): Promise<CaptureConfig> {
   await w.page.click(HEADER_BUTTON);
+  await w.answered();
   await w.push("onSample", reading(1, { capture: status({ running: true }) }));
   await w.page.waitForSelector(`${HEADER_BUTTON}.running`);
   return called("captureStart").at(-1)?.args[1] as CaptureConfig;
@@ -176,16 +178,13 @@ it("starts from any page, in the format that the unit is set to", async () => {
 });
 
 it("is one start or stop at a time, until a reading shows it", async () => {
-  let answer = (_: { ok: true }) => {};
-  await open({
-    captureStart: () =>
-      new Promise((resolve) => {
-        answer = resolve;
-      }),
-  });
+  const started = later<{ ok: true }>();
+  await open({ captureStart: () => started.answer });
   const disabled = () => w.page.$eval(HEADER_BUTTON, (button) => button.ariaDisabled);
   await w.page.click(HEADER_BUTTON, { count: 2 });
-  answer({ ok: true });
+  await until(() => called("captureStart").length > 0);
+  started.give({ ok: true });
+  await w.answered();
   await w.push("onSample", reading(1, { at: Date.now() - 5000, capture: status({}) }));
   await w.page.click(HEADER_BUTTON);
   expect(await disabled()).toBe("true");
@@ -224,34 +223,35 @@ it("shows a capture from its accepted start on, though it may be over before any
 it("keeps Save lit until the unit took the change and stored it", async () => {
   await open({ featuresGetSaved: () => null });
   const lit = () => w.page.$eval(".capture-page .actions button", (save) => save.className);
-  const save = () => w.page.click(".capture-page .actions button");
+  const save = async () => {
+    await w.page.click(".capture-page .actions button");
+    await w.answered();
+  };
   const said = () => text(".capture-page .actions [role=status]");
   const saves = () => w.page.evaluate("Object.keys(localStorage).filter((k) => /saved/.test(k))");
 
   await flip("Packet slicing");
-  await w.page.waitForFunction("document.querySelector('.actions .dirty')");
+  await w.answered();
   expect(features).toMatchObject({ Slicing: 1, SlicingLength: 128, KeepCRC32Field: 1 });
   takes = false;
   await save();
-  await w.page.waitForFunction("document.querySelector('.actions [role=status]').textContent");
   expect([await lit(), await said()]).toEqual(["dirty", "The device refused the change."]);
   takes = true;
   w.answers.featuresSave = () => false;
   await type("Slice length (bytes):", "0"); // would leave nothing of a frame
   await save();
-  await w.page.waitForFunction("!document.querySelector('.actions button').disabled");
   expect([await lit(), await saves()]).toEqual(["dirty", []]);
   expect(features).toMatchObject({ Slicing: 1, SlicingLength: 128 });
   w.answers.featuresSave = () => true;
   await save();
-  await w.page.waitForFunction("!document.querySelector('.actions .dirty')");
+  expect(await lit()).toBe("");
   expect([await said(), await saves()]).toEqual(["", ["kv.saved.02:00:00:00:00:01.features"]]);
 });
 
 it("cuts a capture at the length typed, or does not start it", async () => {
   await open();
   await flip("Packet slicing");
-  await w.page.waitForFunction("document.querySelector('.actions .dirty')");
+  await w.answered();
   await type("Slice length (bytes):", "64");
   expect(features.SlicingLength).toBe(128); // it waits for Save or a switch
   takes = false;
@@ -312,8 +312,10 @@ it("shows another program's capture, and cuts it off only after a question", asy
   expect(called("captureStopLeftover")).toEqual([]);
   await w.page.click(stop);
   await w.page.click(".dialog-buttons .danger");
+  await w.answered();
   await w.push("onSample", reading(1, { captureState: { ...state, orphan: true } }));
   await w.page.click(stop);
+  await w.answered();
   expect(called("captureStopLeftover").map(({ args }) => args)).toEqual([
     [1, true],
     [1, false],

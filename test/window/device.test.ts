@@ -108,7 +108,7 @@ it("restarts no unit that refused to erase its settings, and says so until the n
   await w.push("onDevices", listing(unit(0)));
   await w.page.click(".actions .danger");
   await (await w.page.waitForSelector(".dialog-buttons .danger"))?.click();
-  await until(said);
+  await w.answered();
   await w.push("onSample", reading(0));
   expect(await said()).toBe("the device refused it");
   expect(w.calls.some(({ method }) => method === "restartDevice")).toBe(false);

@@ -1,12 +1,11 @@
 /** The Filters page, on units that refuse, stay silent, or know fewer packet types. */
 
-import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, expect, it } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import { TYPE_BITS } from "../../src/core/shared/filters.ts";
 import type { DeviceFeatures, TypeSelection } from "../../src/core/shared/unitrecords.ts";
 import { until } from "../until.ts";
-import { type Answers, closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { type Answers, closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 let w: TestWindow;
@@ -112,11 +111,14 @@ it("takes no refusal for done, whichever of its two records the unit refuses", a
 });
 
 it("tells of a refused change though the page was left at once", async () => {
-  await open({ typeFilterSet: () => sleep(200, false) });
+  const taken = later<boolean>();
+  await open({ typeFilterSet: () => taken.answer });
   const goTo = (title: string) => w.page.click(`.rail-item::-p-text(${title})`);
   await press("ARP");
   await press("Set");
+  await until(() => count("typeFilterSet") === 1);
   await goTo("Logs");
+  taken.give(false);
   await until(async () => {
     await w.push("onSample", reading(0));
     return w.page.$(".rail-item .dot.bad");

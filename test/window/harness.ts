@@ -66,9 +66,20 @@ export interface TestWindow {
   /** Warnings, errors and uncaught failures of the page. */
   readonly complaints: string[];
   push<Name extends keyof BridgePushes>(name: Name, payload: BridgePushes[Name]): Promise<void>;
+  /** Waits until every call is answered, those too that the page makes upon an answer. */
+  answered(): Promise<void>;
   setTheme(theme: "light" | "dark"): Promise<void>;
   screenshot(path: string): Promise<void>;
   close(): Promise<void>;
+}
+
+/** An answer that comes when the test gives it. */
+export function later<Answer>() {
+  let give: (answer: Answer) => void = () => {};
+  const answer = new Promise<Answer>((resolve) => {
+    give = resolve;
+  });
+  return { answer, give };
 }
 
 let browser: Promise<Browser> | undefined;
@@ -88,7 +99,6 @@ async function bundle(code: string | undefined): Promise<string> {
     bundle: true,
     format: "esm",
     target: "chrome120",
-    sourcemap: "inline",
     write: false,
     logLevel: "silent",
     plugins: ASKED_FILE ? [recordLookups] : [],
@@ -123,8 +133,10 @@ function installBridge(values: BridgeValues, stored: Readonly<Record<string, str
   const page = globalThis as unknown as {
     answerBridge(method: string, args: unknown[]): Promise<unknown>;
     pushBridge(name: string, payload: unknown): void;
+    openCalls: number;
     kelvane: unknown;
   };
+  page.openCalls = 0;
   page.pushBridge = (name, payload) => {
     for (const listener of listeners.get(name) ?? []) {
       try {
@@ -141,7 +153,14 @@ function installBridge(values: BridgeValues, stored: Readonly<Record<string, str
         return (listener: (payload: unknown) => void) =>
           listeners.set(name, [...(listeners.get(name) ?? []), listener]);
       }
-      return (...args: unknown[]) => page.answerBridge(name, args);
+      return (...args: unknown[]) => {
+        page.openCalls++;
+        const answer = page.answerBridge(name, args);
+        // later than what the page does upon it
+        const close = () => setTimeout(() => page.openCalls--);
+        answer.then(close, close);
+        return answer;
+      };
     },
   });
 }
@@ -211,6 +230,9 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
     answers,
     complaints,
     push,
+    async answered() {
+      await page.waitForFunction("openCalls === 0");
+    },
     async setTheme(wanted) {
       dark = wanted === "dark";
       await preferTheme();

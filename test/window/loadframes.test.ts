@@ -118,6 +118,7 @@ it("a conversation replays at its own pace, with the silence that ends its cycle
   ];
   await open({ pktgenFrameSets: () => sets, pktgenFrameSet }, 200);
   await click("Prepared frames…");
+  await w.answered();
   expect(await column(".dialog .setting .muted")).toBe("2 frames, 200 B · 64 µs");
   await click("Load all");
   await w.page.waitForSelector("::-p-text(2 frame(s) loaded)");

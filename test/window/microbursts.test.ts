@@ -95,6 +95,7 @@ it("follows a flipped switch at once, and readings from before the flip change n
   await w.push("onSample", burstSecond());
   await flip(0);
   expect(await text(".microbursts .card-title")).toEqual([]);
+  await w.answered();
   expect(w.calls.findLast(({ method }) => method === "microburstEnable")?.args).toEqual([
     0,
     0,

@@ -6,7 +6,7 @@ import { CAPABILITY } from "../../src/core/shared/capability.ts";
 import type { PerPort } from "../../src/core/shared/reading.ts";
 import type { DeviceFeatures, EeeStatus, PortSpeed } from "../../src/core/shared/unitrecords.ts";
 import { until } from "../until.ts";
-import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 const opts = CAPABILITY.spanMode | CAPABILITY.loopback | CAPABILITY.phyVSC8502;
@@ -15,18 +15,18 @@ const wren = unit(3, { name: "Kelvane Wren", sfp: false, tenG: false, fpgaKind: 
 let w: TestWindow;
 let features: DeviceFeatures;
 let speeds: PerPort<PortSpeed>;
-/** Whether the unit takes a change, and how long that takes. */
+/** Whether the unit takes a change, and what it waits for before it does. */
 let takes: boolean;
-let ms: number;
+let ready: Promise<void>;
 
 const write = async (put: () => void) => {
-  await sleep(ms);
+  await ready;
   if (takes) put();
   return takes;
 };
 
 beforeEach(async () => {
-  [takes, ms] = [true, 0];
+  [takes, ready] = [true, Promise.resolve()];
   features = { InlineMode: 0, Loopback: 0 } as DeviceFeatures;
   const speed = { Autonegotiation: 1, _1000_FullDuplex: 1, _100_FullDuplex: 1 } as PortSpeed;
   speeds = [speed, { ...speed, _100_FullDuplex: 0 }];
@@ -46,6 +46,7 @@ beforeEach(async () => {
   });
   await w.push("onDevices", listing(wren));
   await w.page.waitForSelector(`${control("EEE diagnostic (port B)")}:checked`);
+  await w.answered();
 });
 afterEach(async () => {
   expect(w.complaints).toEqual([]);
@@ -65,8 +66,10 @@ const openPage = (title: string) =>
   w.page.click(`::-p-xpath(//*[contains(@class,"rail-item")][.="${title}"])`);
 
 it("takes the last of several clicks on SPAN, and leaves nothing on that a live link cannot bear", async () => {
-  ms = 50;
+  const first = later<void>();
+  ready = first.answer;
   for (const _ of "123") await flip("SPAN mode"); // off, on and off again
+  first.give();
   expect(await isOn("EEE diagnostic (port A)")).toBe(false);
   await until(() => asked(/^pktgenStop/).length === 4);
   expect(asked(/^featuresSet/).map(({ args }) => args[1])).toMatchObject([
@@ -99,9 +102,11 @@ it("shows the unit's state again after a refusal, and tells it though the page i
     async () => (await said())?.endsWith("refused the change.") && isOn("Auto-negotiation"),
   );
   expect(await w.page.$(".dirty")).toBeNull();
-  ms = 200;
+  const refused = later<void>();
+  ready = refused.answer;
   await flip("100BASE-TX full duplex");
   await openPage("Logs");
+  refused.give();
   await until(async () => {
     await w.push("onSample", reading(3));
     return w.page.$(".rail-item .dot.bad");
@@ -116,22 +121,28 @@ it("tells of a unit that did not answer, until it does", async () => {
     return null;
   };
   await flip("Auto-negotiation");
-  await until(async () => (await said()) === silence); // the change is lost
+  await w.answered();
+  expect(await said()).toBe(silence); // the change is lost
   expect(await isOn("Auto-negotiation")).toBe(true);
   w.answers.portsSpeedGet = () => null;
   await openPage("Logs");
   await openPage("Ports");
+  await w.answered();
+  expect(await said()).toBe(silence);
   w.answers.portsSpeedGet = asNow;
   await openPage("Logs");
   await openPage("Ports");
-  await until(async () => (await said()) === "");
+  await w.answered();
+  expect(await said()).toBe("");
 });
 
 it("drops what is clicked during a change of the ports, and a Save keeps the change", async () => {
-  ms = 200;
+  const taken = later<void>();
+  ready = taken.answer;
   await flip("100BASE-TX full duplex");
   await flip("1000BASE-T full duplex");
   expect(await isOn("1000BASE-T full duplex")).toBe(true);
+  taken.give();
   const save = await w.page.waitForSelector("button.dirty::-p-text(Save to device)");
   expect(speeds[0]).toMatchObject({ _1000_FullDuplex: 1, _100_FullDuplex: 0 });
   await save?.click();
@@ -144,17 +155,19 @@ it("drops what is clicked during a change of the ports, and a Save keeps the cha
 
 it("asks the ports once a second, and only while it is shown", async () => {
   const count = () => asked(/^portsLinkStatus/).length;
-  const before = count();
-  for (let at = 0; at < 5; at++) await w.push("onSample", reading(3));
-  expect(count()).toBe(before);
-  await sleep(1000);
-  await w.push("onSample", reading(3));
-  await until(() => count() === before + 1);
+  const [before, since] = [count(), performance.now()];
+  await until(async () => {
+    await w.push("onSample", reading(3)); // far more often than once a second
+    return count() === before + 2;
+  });
+  expect(performance.now() - since).toBeGreaterThan(800);
   await openPage("Logs");
+  await w.answered();
+  const left = count();
   await sleep(1000);
   await w.push("onSample", reading(3));
-  await sleep(50);
-  expect(count()).toBe(before + 1);
+  await w.answered();
+  expect(count()).toBe(left);
 });
 
 it("starts no generator in a link that went inline since the last reading", async () => {

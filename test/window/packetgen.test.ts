@@ -104,15 +104,13 @@ it("a shape that goes out of sight goes out of the unit, and does not come back 
 });
 
 it("frames that Wireshark wants edited join the list, and are shown taken apart", async () => {
-  let waiting = true;
-  const pktgenTakeImport = () => {
+  await open({ stored: { [KEY]: list(60) }, query: "page=logs" });
+  w.answers.pktgenTakeImport = () => {
+    w.answers.pktgenTakeImport = () => null;
     const given = { ...frame(70), tsNs: "0", preamble: 0, iface: 0 };
-    const taken = { name: "Wireshark", skipped: 0, ifaces: 1, frames: [given], toPacketView: true };
-    return waiting ? taken : null;
+    return { name: "Wireshark", skipped: 0, ifaces: 1, frames: [given], toPacketView: true };
   };
-  await open({ stored: { [KEY]: list(60) }, query: "page=logs", answers: { pktgenTakeImport } });
   await w.push("onPktgenImport", {});
-  waiting = false;
   await w.page.waitForSelector("::-p-text(1 frame, 70 bytes)", { visible: true });
   expect(await text(".frames tbody tr")).toHaveLength(2);
 });

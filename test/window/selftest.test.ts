@@ -23,6 +23,10 @@ async function openCard(started: { started: true } | null = { started: true }): 
   });
 }
 
+const click = async (selector: string) => {
+  await w.page.click(selector);
+  await w.answered();
+};
 const send = (message: SelfTestMessage) => w.push("onSelfTest", { ...message, device: 7 });
 const signal = () => w.page.evaluate("({ ...panel.signal })");
 const textOf = (selector: string) =>
@@ -57,7 +61,7 @@ it("follows a run test by test, and hands out what it found", async () => {
   await openCard();
   await w.page.click(".toggle");
   await w.page.select("select", "60");
-  await w.page.click(".primary");
+  await click(".primary");
   expect(calls("selfTestStart")).toEqual([[7, { longRun: true, longRunMinutes: 60, only: [] }]]);
   await send(PLAN);
   await send({ phase: "log", line: "set aside for the run: a field filter was set" });
@@ -77,7 +81,7 @@ it("follows a run test by test, and hands out what it found", async () => {
   ]);
   expect(await signal()).toMatchObject({ busy: false, alert: true, good: false });
 
-  await w.page.evaluate("document.querySelectorAll('.actions button')[2].click()");
+  await click(".actions button:nth-of-type(3)");
   const [text, name] = calls("selfTestExport")[0] as [string, string];
   expect(name).toMatch(/^kelvane-selftest-020000000007-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d\.txt$/);
   expect(text.replace(/\d{4}-.*Z/, "NOW")).toBe(`Kelvane self test
@@ -104,18 +108,18 @@ notes from the run
   ]);
 
   w.answers.selfTestExport = () => Promise.reject(new Error("ENOSPC: no space left on device"));
-  await w.page.evaluate("document.querySelectorAll('.actions button')[2].click()");
+  await click(".actions button:nth-of-type(3)");
   await w.page.waitForSelector(".bad::-p-text(no space left)");
 });
 
 it("runs one test again and keeps what the others found", async () => {
   await openCard();
-  await w.page.click(".primary");
+  await click(".primary");
   await send(PLAN);
   await send(FAILED_LINK);
   await send(ended("gps", { result: "3D fix" }));
   await send(over({ pass: 1, fail: 1 }));
-  await w.page.click(".test button");
+  await click(".test button");
   expect(calls("selfTestStart").at(-1)).toEqual([7, expect.objectContaining({ only: ["link"] })]);
   expect(await textOf("details[open]")).toHaveLength(1); // the button opens and closes nothing
   await send({ phase: "plan", tests: [LINK] });
@@ -128,22 +132,22 @@ it("runs one test again and keeps what the others found", async () => {
 
 it("calls no run a success that was stopped, broke off or never began", async () => {
   await openCard();
-  await w.page.click(".primary");
+  await click(".primary");
   await send(PLAN);
-  await w.page.click(".actions button:nth-of-type(2)");
+  await click(".actions button:nth-of-type(2)");
   expect(calls("selfTestStop")).toEqual([[7]]);
   await send(over({ pass: 1, cancelled: true }));
   expect(await textOf(".summary > *")).toEqual(["STOPPED", "1 passed — 183 s — stopped early"]);
   expect(await signal()).toMatchObject({ busy: false, alert: false, good: false });
 
-  await w.page.click(".primary");
+  await click(".primary");
   await send(over({ ms: 0, error: "the device went away" }));
   expect(await textOf(".summary .chip, [role=alert]")).toEqual(["FAILED", "the device went away"]);
   expect(await signal()).toMatchObject({ alert: true, good: false });
   expect(await w.page.evaluate("panel.reportText()")).toContain("  result     FAILED  (0 passed");
 
   w.answers.selfTestStart = () => null;
-  await w.page.click(".primary");
+  await click(".primary");
   await w.page.waitForFunction("/did not start/.test(panel.root.textContent)");
   expect(await w.page.evaluate("document.querySelector('.primary').disabled")).toBe(false);
 });

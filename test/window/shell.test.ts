@@ -477,6 +477,7 @@ it("leaves nothing behind of units that are gone", { timeout: 60_000 }, async ()
   });
   const devtools = await w.page.createCDPSession();
   const remains = async () => {
+    await w.answered();
     await w.page.evaluate(() => new Promise(requestAnimationFrame));
     await devtools.send("HeapProfiler.collectGarbage");
     await devtools.send("HeapProfiler.collectGarbage");

@@ -8,7 +8,7 @@ import type {
   StatFigures,
 } from "../../src/core/shared/stability.ts";
 import { until } from "../until.ts";
-import { type Answers, closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { type Answers, closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
 import { unit } from "./units.ts";
 
 afterAll(closeBrowser);
@@ -74,8 +74,15 @@ const shows = (w: TestWindow, text: string | RegExp) =>
 const press = ({ page }: TestWindow, name: string) =>
   page.locator(`::-p-xpath(//button[.="${name}"])`).click();
 
-const poll = ({ page }: TestWindow) =>
+const beginPoll = ({ page }: TestWindow) =>
   page.evaluate(() => void document.dispatchEvent(new Event("poll")));
+
+/** One at a time: the card passes over a poll that comes during another. */
+async function poll(w: TestWindow): Promise<void> {
+  await w.answered();
+  await beginPoll(w);
+  await w.answered();
+}
 
 it("starts a run as it is set, draws it, and keeps its figures after the end", async () => {
   const w = await openBench({
@@ -132,8 +139,12 @@ it("finds a run that goes on, says when other frames come in, and when it is gon
   await poll(w);
   await shows(w, "lost frames 3, other frames 21 - the traffic is no longer evenly spaced");
 
-  // Another span is asked for at once, and remembered.
+  // Another span is asked for at once, whatever is under way, and remembered.
+  const told = later<StabilitySnapshot>();
+  w.answers.tsmonGet = () => told.answer;
+  await beginPoll(w);
   await w.page.select("select[aria-label=Span]", "3600");
+  told.give(snapshot());
   await until(() => w.calls.some(({ method, args }) => method === "tsmonGet" && args[2] === 3600));
   expect(await w.page.evaluate(() => localStorage.getItem("tsbench.arrivalSpan"))).toBe("3600");
 

@@ -1,6 +1,5 @@
 /** The Tunnel page against a service that refuses, is slow, and reports what was before. */
 
-import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeEach, expect, it } from "vitest";
 import type {
   EndpointConfig,
@@ -8,8 +7,7 @@ import type {
   TunnelStatus,
 } from "../../src/core/shared/tunnel.ts";
 import type { DeviceFeatures } from "../../src/core/shared/unitrecords.ts";
-import { until } from "../until.ts";
-import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 const heron = unit(0);
@@ -37,12 +35,13 @@ const idle = (): TunnelPortStatus => ({
 let w: TestWindow;
 let status: TunnelStatus;
 let refusal: string | null;
-let ms: number;
+/** What the service waits for before it answers. */
+let ready: Promise<void>;
 
 beforeEach(async () => {
   const report = { active: false, watching: false, paused: null, error: null, dropped: 0 };
   status = { ...report, ports: [idle(), idle()] };
-  [refusal, ms] = [null, 0];
+  [refusal, ready] = [null, Promise.resolve()];
   w = await openWindow({
     query: "page=tunnel",
     stored: { [`kv.tunnel.${heron.mac}`]: '[{"enabled":true,"ip":"10.0.0.5"}]' },
@@ -50,7 +49,7 @@ beforeEach(async () => {
       featuresGet: () => ({ InlineMode: 0 }) as DeviceFeatures,
       tunnelGet: () => status,
       async tunnelSet(_, port, config) {
-        await sleep(ms);
+        await ready;
         if (refusal && config.enabled) return { error: refusal };
         const set = status.ports[port ? 1 : 0];
         set.enabled = config.enabled ?? set.enabled;
@@ -60,7 +59,7 @@ beforeEach(async () => {
     },
   });
   await w.push("onDevices", listing(heron));
-  await until(() => w.calls.some(({ method }) => method === "tunnelGet"));
+  await w.answered();
 });
 afterEach(async () => {
   expect(w.complaints).toEqual([]);
@@ -91,8 +90,9 @@ it("hands the stored endpoint to the service, and a refused one is off everywher
   refusal = "VLAN must be 1 to 4094";
   await w.page.type(control("VLAN"), "5000");
   await w.page.keyboard.press("Tab");
+  await w.answered();
   await w.page.waitForSelector("::-p-text(PORT A: VLAN must be 1 to 4094)");
-  await until(() => !status.ports[0].enabled);
+  expect(status.ports[0].enabled).toBe(false);
   expect(sets().at(-1)).toEqual([0, { enabled: false }]);
   expect(await isOn("Endpoint")).toBe(false);
   const stored = await w.page.evaluate(`localStorage.getItem("kv.tunnel.${heron.mac}")`);
@@ -100,13 +100,14 @@ it("hands the stored endpoint to the service, and a refused one is off everywher
 });
 
 it("sends what several clicks come to, which no older reading undoes", async () => {
-  ms = 100;
+  const first = later<void>();
+  ready = first.answer;
   const before = structuredClone(status);
   await flip("De-tunnel", 5);
   await w.push("onSample", reading(0, { tunnel: before }));
   expect(await isOn("De-tunnel")).toBe(true);
-  await until(() => sets().length === 3);
-  await sleep(3 * ms);
+  first.give();
+  await w.answered();
   expect(sets().map(([, { hw }]) => hw)).toEqual([false, true, true]);
   expect(status.ports[0].hw.wanted).toBe(true);
 });
@@ -130,6 +131,7 @@ it("offers the tunnels that arrive by their VLAN and number", async () => {
 
 it("sets the endpoints again when a new device host knows of none", async () => {
   await w.push("onSample", reading(0, { tunnel: null }));
-  await until(() => sets().length === 2);
+  await w.answered();
+  expect(sets()).toHaveLength(2);
   expect(sets()[1]).toEqual(sets()[0]);
 });

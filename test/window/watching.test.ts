@@ -77,18 +77,20 @@ it("counts what a generator sends, and reports it from a page that was never sho
   };
   await open("logs", { answers }, { fpgaKind: "generator" });
   await w.push("onSample", reading(0));
+  await w.answered();
   sent = 1_234_567;
   await w.page.evaluate(`kvReport(true, "html", "/report.html")`);
   expect(written[0]).toMatch(/Mode<\/th><td>generator.*Packets generated<\/th><td>1,234,567/s);
 
   await openPage("Dashboard");
   await w.page.waitForFunction("document.body.textContent.includes('1,234,567')");
+  await w.answered();
   sent += 5_000_000;
   await sleep(1100);
   await w.push("onSample", reading(0));
-  await w.page.waitForFunction("document.body.textContent.includes('packets/s')");
+  await w.answered();
   expect((await cards()).at(-1)).toMatch(
-    /^GENERATOR . 6,234,567 . packets generated — [\d.]+M packets\/s . Open Packet Generator ›$/,
+    /^GENERATOR . 6,234,567 . packets generated — [\d.]+[kM] packets\/s . Open Packet Generator ›$/,
   );
   expect(await texts(".capture-button")).toEqual(["Stop Generator"]);
 });

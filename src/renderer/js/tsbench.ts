@@ -139,7 +139,12 @@ export function createStabilityCard(context: PageContext): StabilityCard {
     if (polling || !controls.isConnected) return;
     polling = true;
     try {
-      const told = await kelvane.tsmonGet(id, BINS, arrivalSpan);
+      let told: StabilitySnapshot | null;
+      let span: number;
+      do {
+        span = arrivalSpan;
+        told = await kelvane.tsmonGet(id, BINS, span);
+      } while (span !== arrivalSpan); // its figures would stand under the new one's name
       // What was asked before a start would bring the last run's cards back.
       if (!busy && (told || running)) render(told);
       sync.show(await kelvane.syncGet(id));
