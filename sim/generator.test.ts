@@ -83,27 +83,34 @@ test("an exact number of frames leaves, and the far port counts them", async () 
 });
 
 test("frames leave at the pace of the engine and of its profile", async () => {
-  const rate = async () => {
+  const look = () => {
+    const from = performance.now();
+    const sent = capture.pktgenStatus(gen)?.sent ?? 0;
+    return { from, sent, to: performance.now() };
+  };
+  /** In frames a second. A busy machine may hold this process up around each look. */
+  const expectRate = async (rate: number) => {
     capture.pktgenStart(gen, 1, 0);
-    const at = performance.now();
-    const first = capture.pktgenStatus(gen)?.sent ?? 0;
+    const first = look();
     await sleep(200);
-    const sent = (capture.pktgenStatus(gen)?.sent ?? 0) - first;
-    return sent / ((performance.now() - at) / 1000);
+    const last = look();
+    const sent = last.sent - first.sent;
+    expect(sent).toBeLessThanOrEqual((1.05 * rate * (last.to - first.from)) / 1000);
+    expect(sent).toBeGreaterThanOrEqual((0.95 * rate * (last.from - first.to)) / 1000);
   };
   capture.pktgenLoad(gen, [row(60)], true);
-  expect((await rate()) / 14_204_545).toBeCloseTo(1, 1);
+  await expectRate(14_204_545);
   // A quarter of the link, held exactly by swinging between whole words.
   const share = { ...OFF, mode: 4, minWords: 8, maxWords: 8, rateDomain: 1, frameBytes: 72 };
   expect(capture.pktgenProfileSet(gen, { ...share, oscillate: 1 })).toBe(true);
-  expect((await rate()) / (1.25e9 / 336)).toBeCloseTo(1, 1);
+  await expectRate(1.25e9 / 336);
   // Half of it, with a jitter that would take more from the gaps than they have.
   const half = { ...share, minWords: 4, maxWords: 4, oscillate: 1 };
   expect(capture.pktgenProfileSet(gen, { ...half, jitterWords: 30 })).toBe(true);
-  expect((await rate()) / 6_390_000).toBeCloseTo(1, 1);
+  await expectRate(6_390_000);
   // The pause lets nothing out, and came with a late build.
   expect(capture.pktgenProfileSet(gen, { ...share, minWords: 64, maxWords: 64 })).toBe(true);
-  expect(await rate()).toBe(0);
+  await expectRate(0);
   simSet("gen", "fpga", 495);
   expect(capture.pktgenProfileSet(gen, { ...share, minWords: 64, maxWords: 64 })).toBe(false);
   simSet("gen", "fpga", 496);

@@ -47,7 +47,8 @@ test("a unit that answers slowly is left alone for five seconds", async () => {
   await soon(() => expect(host.lastReading(id)?.slow).toBe(true));
   const since = performance.now();
   expect(host.lastReading(id)).toMatchObject({ selfTest: true, links: { a: true, b: true } });
-  expect(host.output).toMatch(/\[device \d+: slow, \d{4} ms \(links \d{4} ms/);
+  const line = /\[device \d+: slow, \d{4} ms \(links \d{4} ms/;
+  await soon(() => expect(host.output).toMatch(line));
   await soon(() => expect(host.lastReading(id)?.counters).toHaveLength(16));
   expect(performance.now() - since).toBeGreaterThan(3000);
 });

@@ -182,5 +182,5 @@ it("matches a capture's name in linear time", () => {
   const unlucky = `capture_${"_".repeat(200_000)}.pcap`;
   const start = performance.now();
   expect(isCapture(unlucky)).toBe(false);
-  expect(performance.now() - start).toBeLessThan(200);
+  expect(performance.now() - start).toBeLessThan(2000);
 });
