@@ -57,7 +57,7 @@ const screenRatio = (): number => globalThis.devicePixelRatio || 1;
 export abstract class CanvasChart {
   /** Both are replaced for as long as a report's picture is drawn. */
   canvas: HTMLCanvasElement;
-  ctx: CanvasRenderingContext2D | null;
+  ctx: CanvasRenderingContext2D | null = null;
   /** CSS pixels. */
   w: number;
   h: number;
@@ -74,7 +74,6 @@ export abstract class CanvasChart {
   ) {
     this.canvas = canvas;
     canvas.style.contain = "size"; // its pixels follow the layout, never the other way round
-    this.ctx = canvas.getContext("2d");
     [this.w, this.h] = unlaid;
     this.sizes = new ResizeObserver(() => this.resize());
   }
@@ -110,6 +109,7 @@ export abstract class CanvasChart {
   }
 
   private fit(): void {
+    if (!this.canvas.isConnected) return; // its pixels would cost most of a page that nobody opens
     const { width, height } = this.canvas.getBoundingClientRect();
     this.w = width || this.unlaid[0];
     this.h = height || this.unlaid[1];
@@ -140,9 +140,11 @@ export abstract class CanvasChart {
     this.sizes.disconnect();
   }
 
-  /** An empty canvas to draw on in CSS pixels. */
+  /** An empty canvas to draw on in CSS pixels; null while nobody can see it. */
   protected blank(): CanvasRenderingContext2D | null {
+    if (!this.canvas.isConnected) return null;
     if (this.dpr !== screenRatio()) this.fit();
+    this.ctx ??= this.canvas.getContext("2d");
     const { ctx, dpr } = this;
     ctx?.setTransform(dpr, 0, 0, dpr, 0, 0);
     ctx?.clearRect(0, 0, this.w, this.h);
