@@ -29,6 +29,7 @@ it("changes in place, under a running capture", async () => {
   const [unit] = await frame();
   await page.evaluate("globalThis.marker = 'still here'");
   await page.select(".rail-foot select", "de");
+  await page.waitForSelector("html[lang=de]");
   expect(await frame()).toEqual([unit, "Aufzeichnung", "Aufzeichnung stoppen"]);
   expect(await page.evaluate("[marker, document.documentElement.lang]")).toEqual([
     "still here",

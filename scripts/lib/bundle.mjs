@@ -69,6 +69,10 @@ export async function bundle() {
     ...common,
     entryPoints: { app: "src/renderer/js/app.ts" },
     outdir: join(DIST, "renderer"),
+    // The window waits for its code: less of it is read sooner, and a dictionary only when spoken.
+    minify: true,
+    splitting: true,
+    chunkNames: "languages/[name]",
     platform: "browser",
     target: "chrome120",
   });

@@ -295,6 +295,7 @@ it("reports the pages and names the file after them", async () => {
 
 /** Gives the unit a Packet Generator page that does as it is told and says what it was asked. */
 async function givePage(id: number): Promise<void> {
+  await w.page.waitForFunction(`shell.pageCache.has(${id})`);
   await w.page.evaluate((id) => {
     const { shell } = globalThis as unknown as {
       shell: { pageCache: Map<number, { pages: unknown[] }> };
@@ -424,7 +425,7 @@ it("remembers what a page has to tell until it is opened", async () => {
 });
 
 it("hands frames from Wireshark to the unit that can generate them", async () => {
-  let waiting: string | null = "first";
+  let waiting: string | null = null;
   const pktgenTakeImport = () => {
     const name = waiting;
     waiting = null;
@@ -433,6 +434,7 @@ it("hands frames from Wireshark to the unit that can generate them", async () =>
   await open({ code: WITH_STATE, answers: { pktgenTakeImport } });
   await w.push("onDevices", listing(unit(0), unit(1, { fpgaKind: "generator" })));
   await givePage(1);
+  waiting = "first";
   await w.push("onPktgenImport", {});
   await w.page.waitForFunction("page.asked.length === 1");
   expect(await activeTab()).toContain("GEN");

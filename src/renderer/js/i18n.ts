@@ -4,25 +4,28 @@
  */
 
 import { filled, type Values } from "../../core/shared/filled.ts";
-import de from "./i18n/de.json" with { type: "json" };
-import es from "./i18n/es.json" with { type: "json" };
-import fr from "./i18n/fr.json" with { type: "json" };
-import zh from "./i18n/zh.json" with { type: "json" };
 import { readStored, writeStored } from "./storage.ts";
 
 type Dictionary = Readonly<Record<string, string>>;
 
-type Language = readonly [code: string, label: string, texts: Dictionary];
+type Language = readonly [
+  code: string,
+  label: string,
+  load: () => Promise<{ default: Dictionary }>,
+];
 
-const ENGLISH: Language = ["en", "English", {}];
+const ENGLISH: Language = ["en", "English", async () => ({ default: {} })];
 
-/** In the order of the language list. A table joins when it is complete, and has to stay so. */
+/**
+ * In the order of the language list. A table joins when it is complete, and has to stay so. It is a
+ * sixth of the window's code: only the one that is spoken is read.
+ */
 const LANGUAGES: readonly Language[] = [
   ENGLISH,
-  ["de", "Deutsch", de],
-  ["es", "Español", es],
-  ["fr", "Français", fr],
-  ["zh", "简体中文", zh],
+  ["de", "Deutsch", () => import("./i18n/de.json", { with: { type: "json" } })],
+  ["es", "Español", () => import("./i18n/es.json", { with: { type: "json" } })],
+  ["fr", "Français", () => import("./i18n/fr.json", { with: { type: "json" } })],
+  ["zh", "简体中文", () => import("./i18n/zh.json", { with: { type: "json" } })],
 ];
 
 export const LANGS = LANGUAGES.map(([code, label]) => [code, label] as const);
@@ -33,8 +36,12 @@ const language = (code: string | null): Language =>
   LANGUAGES.find((entry) => entry[0] === code) ?? ENGLISH;
 
 let current = language(readStored(LANG_KEY));
-let texts = new Map(Object.entries(current[2]));
+let texts = await textsOf(current);
 const listeners: (() => void)[] = [];
+
+async function textsOf([, , load]: Language): Promise<ReadonlyMap<string, string>> {
+  return new Map(Object.entries((await load()).default));
+}
 
 /** The text in the window's language, its `{name}` placeholders filled from the values. */
 export function t(text: string, values?: Values): string {
@@ -46,9 +53,10 @@ export function getLang(): string {
   return current[0];
 }
 
-export function setLang(code: string): void {
-  current = language(code);
-  texts = new Map(Object.entries(current[2]));
+export async function setLang(code: string): Promise<void> {
+  const wanted = language(code);
+  texts = await textsOf(wanted);
+  current = wanted;
   writeStored(LANG_KEY, getLang());
   for (const listener of listeners) listener();
 }

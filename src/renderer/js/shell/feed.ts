@@ -35,17 +35,9 @@ export function takeDevices(list: DeviceList): void {
   shell.devices = list.devices.map(recordOf);
   shell.locked = shell.devices.some(isUpdatedHere);
   for (const device of before) if (!shell.devices.includes(device)) leaveCapture(device);
-  for (const device of shell.devices) {
-    if (!isSameUnit(device)) forget(device.id);
-    pagesFor(device.id);
-  }
-  const { length } = shell.devices;
-  if (length > 0) {
-    mark("first devices", () => {
-      const took = Math.round(performance.now() - arrived);
-      return ` (${length}); pagesFor built ${PAGES.length} pages in ${took} ms`;
-    });
-  }
+  for (const device of shell.devices) if (!isSameUnit(device)) forget(device.id);
+  // what the list changed is seen before a page is built that nobody has opened
+  requestAnimationFrame(() => setTimeout(buildPages, 0, arrived));
 
   if (shell.deviceId !== null && !isOnScreen(shell.deviceId)) {
     if (onScreen?.mac && shell.current) {
@@ -64,6 +56,21 @@ export function takeDevices(list: DeviceList): void {
   redraw();
 }
 
+/** One unit at a time, so that the window goes on answering its user. */
+function buildPages(arrived: number): void {
+  const { length } = shell.devices;
+  const next = shell.devices.find(({ id }) => !shell.pageCache.has(id));
+  if (next) {
+    pagesFor(next.id);
+    setTimeout(buildPages, 0, arrived);
+  } else if (length > 0) {
+    mark("first devices", () => {
+      const took = Math.round(performance.now() - arrived);
+      return ` (${length}); pagesFor built ${PAGES.length} pages in ${took} ms`;
+    });
+  }
+}
+
 /** The pages of a unit that has gone can tell nothing any more. */
 function leaveCapture(device: DeviceRecord): void {
   const failure = loseCapture(device);
@@ -72,7 +79,7 @@ function leaveCapture(device: DeviceRecord): void {
 
 /** Ids go from unit to unit. An address that could not be read before is no other one. */
 function isSameUnit({ id, mac }: ListedDevice): boolean {
-  const known = shell.pageCache.get(id)?.mac;
+  const known = shell.pageCache.get(id)?.mac ?? listedUnit(id)?.mac;
   return !mac || !known || mac === known;
 }
 
@@ -132,7 +139,7 @@ export function takeReading(reading: Reading): void {
     feedCaptureStrip(reading, device?.mac);
     const generates = device?.fpgaKind === "generator";
     if (device && !generates) learnCapture(device, reading);
-    const pages = shell.pageCache.get(id)?.pages ?? [];
+    const pages = device ? pagesFor(id).pages : []; // a unit's first reading is theirs, too
     for (const page of pages) feedPage(page, reading);
     takeNotices(id, pages);
     if (device && generates) learnEngine(device, pages, reading);
