@@ -1,5 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { simSet } from "../sim/library.ts";
@@ -205,6 +213,17 @@ test("a stopped device host is replaced, its calls answer null, readings resume"
     window.samples = 0;
   });
   await manager.page.waitForFunction("window.samples > 5", { timeout: 5000 });
+});
+
+test("a browser killed under the computer's former name keeps nobody out", async () => {
+  const home = mkdtempSync(join(units, "renamed-"));
+  const profile = join(home, ".config/Kelvane Manager/window");
+  mkdirSync(profile, { recursive: true });
+  mkdirSync(join(home, "tmp"));
+  symlinkSync("oldname-4242", join(profile, "SingletonLock"));
+  const renamed = await startManager({ home });
+  await renamed.page.waitForSelector(".tabs");
+  await renamed.stop();
 });
 
 test("without a browser one line says what to do", async () => {

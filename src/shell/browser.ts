@@ -1,8 +1,16 @@
 /** The browser that shows the window: which one, and how it is started. */
 
 import { type ChildProcess, spawn } from "node:child_process";
-import { accessSync, constants, readFileSync, statSync } from "node:fs";
-import { homedir } from "node:os";
+import {
+  accessSync,
+  constants,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  statfsSync,
+  statSync,
+} from "node:fs";
+import { homedir, hostname } from "node:os";
 import { basename, delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import type { Browser, ConnectionTransport } from "puppeteer-core";
@@ -105,10 +113,29 @@ export function browserFolder(folder: string): string {
   return snap ? join(homedir(), "snap", snap, "common", basename(folder)) : folder;
 }
 
+/** File systems that other computers may have, too: NFS, SMB and CIFS, 9P, FUSE. */
+const SHARED = new Set([0x6969, 0x517b, 0xff534d42, 0xfe534d42, 0x01021997, 0x65735546]);
+
+/**
+ * The browser takes a profile whose lock names another computer for one that is in use there. Mostly
+ * it is this computer under its former name, and the lock a killed browser's. Two browsers on one
+ * profile would damage it, so whoever calls this is the only one on this computer.
+ */
+function freeProfile(profile: string): void {
+  const lock = join(profile, "SingletonLock");
+  try {
+    const holder = readlinkSync(lock).replace(/-\d+$/, "");
+    if (holder !== hostname() && !SHARED.has(statfsSync(profile).type)) rmSync(lock);
+  } catch {
+    // there is none
+  }
+}
+
 /** How each browser ended, once nothing of it runs any more. */
 const ends = new WeakMap<Browser, Promise<string>>();
 
 export async function launchBrowser(profile: string, args: readonly string[]): Promise<Browser> {
+  freeProfile(profile);
   const child = spawn(
     findBrowser(),
     [
@@ -123,8 +150,14 @@ export async function launchBrowser(profile: string, args: readonly string[]): P
     ],
     { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
   );
+  // One that still starts, or asks something first, would outlive this process.
+  const kill = () => child.kill();
+  process.on("exit", kill);
   const end = new Promise<string>((resolve) => {
-    child.on("close", (code, signal) => resolve(signal ? `signal ${signal}` : `code ${code}`));
+    child.on("close", (code, signal) => {
+      process.off("exit", kill);
+      resolve(signal ? `signal ${signal}` : `code ${code}`);
+    });
   });
   const failed = earlyEnd(child);
   // The library loads while the browser starts; both take their time.

@@ -79,7 +79,10 @@ type HandOver = "taken" | "nobody" | "ended";
 function handOver(address: string, launch: Launch): Promise<HandOver> {
   return new Promise((resolve) => {
     const socket = connect({ path: address, allowHalfOpen: true });
-    const patience = setTimeout(() => resolve("taken"), PATIENCE_MS);
+    const patience = setTimeout(() => {
+      console.error("The program runs already, but has not answered.");
+      resolve("taken");
+    }, PATIENCE_MS);
     const answer = (value: HandOver) => {
       clearTimeout(patience);
       resolve(value);

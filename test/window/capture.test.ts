@@ -352,6 +352,24 @@ it("says that a capture broke off, whatever page is shown", async () => {
   expect(await text(".batch tbody tr")).toContain(`Error${captureEnds[0]?.failure}`);
 });
 
+it("keeps what was set when the window closes with the page open", async () => {
+  await open();
+  await type("File name pattern", " lab_%N ");
+  await w.page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
+  const stored = await w.page.evaluate("Object.values(localStorage).join()");
+  expect(stored).toContain('"pattern":"lab_%N"');
+});
+
+it("says that the unit refuses its markers, until it takes one", async () => {
+  await open({ injectMarker: () => false });
+  await w.page.click(".markers button");
+  const refused = '//*[@role="status"][.="The device refused the change."]';
+  await w.page.waitForSelector(`::-p-xpath(${refused})`);
+  w.answers.injectMarker = () => true;
+  await w.page.click(".markers button");
+  await w.page.waitForSelector(`::-p-xpath(${refused})`, { hidden: true });
+});
+
 it("numbers its markers, and stops sending them when the page is left", async () => {
   await open();
   await typeInto(".markers label:nth-child(2) input", "4294967295");

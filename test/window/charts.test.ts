@@ -135,6 +135,22 @@ it("breaks at a hole, hides runs of zeros, and stacks what belongs together", as
   });
 });
 
+it("fills the area under each unbroken run, and nothing else", async () => {
+  const filled = await run<Record<string, boolean>>(`
+    const chart = timeline([{ area: true }], { yMax: 100 });
+    for (let t = NOW - 110; t <= NOW + 3; t++) {
+      const age = NOW - t;
+      chart.push(t, [age > 40 && age < 60 ? null : age >= 60 ? 90 : 30]);
+    }
+    chart.tick();
+    const isBlue = (age, value) => {
+      const [red, , blue] = at(chart, chart.xOf(ageToU(age)), chart.yOf(value));
+      return blue > red + 20;
+    };
+    return { old: isBlue(80, 70), hole: isBlue(50, 20), fresh: isBlue(20, 20), above: isBlue(20, 60) };`);
+  expect(filled).toEqual({ old: true, hole: false, fresh: true, above: false });
+});
+
 it("chooses a scale that holds the data and the lines it is read against", async () => {
   const tops = await run<number[]>(`
     const top = (peak, options) => {

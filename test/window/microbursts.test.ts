@@ -3,6 +3,7 @@
 import { afterAll, afterEach, expect, it } from "vitest";
 import type { DetectorStatus, SecondSummary } from "../../src/core/shared/microburst.ts";
 import type { Reading } from "../../src/core/shared/reading.ts";
+import { until } from "../until.ts";
 import { closeBrowser, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
@@ -118,6 +119,19 @@ it("follows a flipped switch at once, and readings from before the flip change n
     "A0 bursts - last second 0 - link flat out 1.00 % of it",
     "B0 bursts - last second 0 - link flat out 0.00 % of it",
   ]);
+});
+
+it("flips a switch back that the unit refused", async () => {
+  await open();
+  w.answers.microburstEnable = () => false;
+  await w.push("onSample", burstSecond());
+  await flip(0);
+  let at = clock;
+  await until(async () => {
+    const microburst = [status(true), status(false)];
+    await w.push("onSample", reading(0, { at: ++at, microburst } as never));
+    return w.page.$(".detector-bar input:checked");
+  });
 });
 
 it("shows the rate that the unit measures against, whatever was asked of it", async () => {

@@ -113,6 +113,13 @@ it("shows the unit's state again after a refusal, and tells it though the page i
   });
 });
 
+it("says on the rail that both links are down", async () => {
+  await openPage("Logs");
+  await w.push("onSample", reading(3));
+  await w.push("onSample", reading(3, { links: { raw: 0, a: false, b: false } }));
+  await w.page.waitForSelector('.rail-item .dot.bad[title="both ports are down"]');
+});
+
 it("tells of a unit that did not answer, until it does", async () => {
   const silence = "The device did not answer.";
   const asNow = () => speeds;

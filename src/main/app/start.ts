@@ -133,7 +133,9 @@ export async function start(): Promise<void> {
     process.on(signal, async () => {
       staysOpen = false;
       ending = true;
-      if (window) (await window).close();
+      // one that still opens may wait for an answer of its user
+      const open = await Promise.race([window, null]);
+      if (open) open.close();
       else quit();
     });
   }

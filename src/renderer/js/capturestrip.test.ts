@@ -101,6 +101,38 @@ it("starts anew when the clock is set back in the middle of a capture", async ()
   expect(drawn()).toEqual([[-3601, -3598, 1]]);
 });
 
+it("draws a capture whole that waits for its first frame", async () => {
+  rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
+  files = [];
+  const until = async (from: number, to: number) => {
+    for (let second = from; second < to; second++) {
+      vi.advanceTimersByTime(1000);
+      feed(second, own(second < 100 ? 0 : 1));
+      await vi.advanceTimersByTimeAsync(0);
+    }
+  };
+  await until(0, 300);
+  files = [{ file: "first", from: START + 299, to: START + 300 }]; // its time is the frame's
+  await until(300, 310);
+  expect(drawn()).toEqual([
+    [-1, 99, 1],
+    [99, 100, 2],
+    [100, 309, 1],
+  ]);
+  files = [{ file: "second", from: START + 305, to: START + 310 }];
+  await until(310, 320);
+  expect(drawn()).toEqual([[304, 319, 1]]);
+});
+
+it("finds the files of a capture that began long before the page", async () => {
+  rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
+  files = [{ file: "a", from: START - 900, to: START }];
+  const captureState = { kind: "disk", startMs: (START - 900) * 1000 } as Reading["captureState"];
+  for (const second of [0, 1, 2]) feed(second, { ...own(), captureState });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(drawn()).toEqual([[-1, 2, 1]]);
+});
+
 it("draws of the Manager's own capture what its files still hold", async () => {
   rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
   const file = (from: number) => ({ file: `${from}`, from: START + from, to: START + from + 10 });

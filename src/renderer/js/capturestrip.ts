@@ -7,18 +7,9 @@ import { DROPPED_SLOT } from "../../core/shared/counters.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { BAND_HI } from "./chart/agechart/axis.ts";
+import { type CaptureSpan, STRIP_CLEAN, STRIP_DROPS } from "./chart/historychart/model.ts";
 import { capturePlace } from "./diskcapture/place.ts";
 import { isSetBack } from "./setback.ts";
-
-export const STRIP_CLEAN = 1;
-export const STRIP_DROPS = 2;
-
-/** Seconds, since the epoch. */
-export interface CaptureSpan {
-  readonly from: number;
-  readonly to: number;
-  readonly s: typeof STRIP_CLEAN | typeof STRIP_DROPS;
-}
 
 /** How far back the charts reach, and a minute. */
 const KEEP_S = BAND_HI[3] + 60;
@@ -39,6 +30,9 @@ interface Folder {
 interface OwnCapture {
   readonly folder: Folder;
   readonly since: number;
+  until: number;
+  /** The file that it began with, once that was listed. A file's time is that of its first frame. */
+  first: string | null;
 }
 
 interface Run extends CaptureSpan {
@@ -108,10 +102,12 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
     drops: dropsOf(reading, !others),
     // a capture stays in the folder it began in, whatever the settings become
     where: mine
-      ? (before?.running && !(running && ended) && before.where) || placeOf(mac, t)
+      ? (before?.running && !(running && ended) && before.where) ||
+        placeOf(mac, startOf(reading) ?? t)
       : null,
     off: reading.portsOff ?? before?.off ?? [false, false],
   };
+  if (now.where) now.where.until = t;
   log.last = now;
   const mask = (now.off[0] ? 0 : 1) + (now.off[1] ? 0 : 2);
   if (now.capturing && mask !== 0) record(log, before, now, mask);
@@ -146,6 +142,12 @@ function dropsOf({ counters, dropped, captureState }: Reading, mine: boolean): n
   return captureState.dropped.reduce<number>((sum, count) => sum + (count ?? 0), 0);
 }
 
+/** A page that was made anew finds a capture that began long before. */
+function startOf({ captureState }: Reading): number | null {
+  const startMs = captureState?.kind === "disk" ? captureState.startMs : null;
+  return startMs && startMs / 1000;
+}
+
 function placeOf(mac: string | null | undefined, since: number): OwnCapture | null {
   const place = capturePlace(mac);
   if (!place) return null;
@@ -153,7 +155,7 @@ function placeOf(mac: string | null | undefined, since: number): OwnCapture | nu
   const key = `${dir}|${pattern}`;
   const folder = folders.get(key) ?? { dir, pattern, files: null };
   folders.set(key, folder);
-  return { folder, since };
+  return { folder, since, until: since, first: null };
 }
 
 /** A ring deletes its oldest files: what they held is captured no longer. */
@@ -184,6 +186,15 @@ export function captureRuns(id: number, port: number): readonly CaptureSpan[] {
   return drawn;
 }
 
+function oldestOf({ since, until }: OwnCapture, files: readonly CaptureFile[]): CaptureFile | null {
+  let oldest: CaptureFile | null = null;
+  for (const file of files) {
+    const isOfIt = file.from >= since - 120 && file.from <= until + 5;
+    if (isOfIt && file.from < (oldest?.from ?? Number.POSITIVE_INFINITY)) oldest = file;
+  }
+  return oldest;
+}
+
 /**
  * The part of a run that a file still holds. Files of an earlier capture in the same folder say
  * nothing; neither does a file's end, which lags behind while it is written.
@@ -193,10 +204,9 @@ function stillOnDisk(run: Run): CaptureSpan | null {
   const files = where?.folder.files;
   if (!where || !files) return run;
   if (where.since > to) return run; // the clock was set back: the files go by the old time
-  let oldest = Number.POSITIVE_INFINITY;
-  for (const file of files) {
-    if (file.from >= where.since - 120 && file.from <= to + 5) oldest = Math.min(oldest, file.from);
-  }
-  if (oldest - 1 <= from) return run;
-  return oldest - 1 < to ? { from: oldest - 1, to, s } : null;
+  const oldest = oldestOf(where, files);
+  if (!oldest) return null;
+  where.first ??= oldest.file;
+  if (oldest.file === where.first || oldest.from - 1 <= from) return run;
+  return oldest.from - 1 < to ? { from: oldest.from - 1, to, s } : null;
 }

@@ -111,6 +111,23 @@ describe("the line", () => {
     expect(rings.series(T0 + 3.5).map(({ v }) => v)).toEqual([null, 3, 2, 1]);
   });
 
+  it("is neither joined nor drawn over a night without readings", () => {
+    const rings = new SampleRings();
+    const night = 8.5 * 3600;
+    for (let t = T0; t < T0 + 3600; t++) rings.add(t, 48);
+    for (let t = T0 + 3600 + night; t < T0 + 7200 + night; t++) rings.add(t, 48);
+    const now = T0 + 7200 + night - 2;
+    const line = rings.series(now);
+    expect(valueAt(line, ageToU(now - (T0 + 3000)))).toBe(48);
+    const asleep = line.filter(({ v }) => v === null).map(({ u }) => now - uToAge(u));
+    expect(asleep.every((at) => at > T0 + 3600 && at <= T0 + 3600 + night)).toBe(true);
+    expect((asleep[0] ?? 0) - (asleep.at(-1) ?? 0)).toBeGreaterThan(night - 1300);
+
+    const hiccup = new SampleRings();
+    for (const t of [0, 1, 30, 31, 32]) hiccup.add(T0 + t, 5);
+    expect(hiccup.series(T0 + 31).every(({ v }) => v === 5)).toBe(true);
+  });
+
   it("moves a second from one band to the next at the seam, at its full height", () => {
     const rings = new SampleRings();
     const spike = T0 + 1003;

@@ -156,7 +156,8 @@ export class HistoryChart extends CanvasChart {
 
   private peak(): number {
     let peak = 1;
-    for (const line of this.lines) {
+    for (const [i, line] of this.lines.entries()) {
+      if (this.defs[i]?.unscaled) continue;
       for (const { v } of line) if (v !== null && v > peak) peak = v;
     }
     return peak;

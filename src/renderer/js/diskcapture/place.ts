@@ -16,6 +16,13 @@ export function rememberCapture(mac: string, { directory, pattern }: CapturePlac
   writeStored(key(mac), JSON.stringify({ directory, pattern }));
 }
 
+/** It was not to be: the unit's last capture is again the one before, if there was one. */
+export function forgetCapture(mac: string, before: CapturePlace | null): void {
+  placesNow.delete(mac);
+  writeStored(key(mac), null);
+  if (before) rememberCapture(mac, before);
+}
+
 /** Null for a unit that the Manager has not captured from yet. */
 export function lastCapture(mac: string): CapturePlace | null {
   const now = placesNow.get(mac);

@@ -4,7 +4,7 @@ import { type CaptureConfig, DEFAULT_PATTERN } from "../../../core/shared/captur
 import { messageOf } from "../../../core/shared/failure.ts";
 import type { DeviceRecord } from "../types.ts";
 import { freePattern, patternFault } from "./names.ts";
-import { rememberCapture } from "./place.ts";
+import { forgetCapture, lastCapture, rememberCapture } from "./place.ts";
 
 /** Answers why the capture was refused; null when it runs. */
 export async function begin(
@@ -19,10 +19,12 @@ export async function begin(
   const pattern = freePattern(unit, { ...config, directory }, listed);
   // the files' link type follows it, and the unit may have been switched since the settings were kept
   const rawFrame = (await kelvane.rawFrameGet(id).catch(() => null)) ?? config.rawFrame;
+  const before = mac ? lastCapture(mac) : null;
+  // before the unit captures: its first readings already look for the files
+  if (mac) rememberCapture(mac, { directory, pattern: pattern || DEFAULT_PATTERN });
   const { error } = await kelvane
     .captureStart(id, { ...config, pattern, rawFrame })
     .catch((failure: unknown) => ({ error: messageOf(failure) }));
-  if (error) return error;
-  if (mac) rememberCapture(mac, { directory, pattern: pattern || DEFAULT_PATTERN });
-  return null;
+  if (error && mac) forgetCapture(mac, before);
+  return error ?? null;
 }

@@ -28,7 +28,7 @@ export function createCapture(context: PageContext): CapturePage {
   const output = createOutput(context.device(), updatePlan);
   const format = createFormat(context);
   const status = createStatus(context, signal);
-  const marker = createMarker(id);
+  const marker = createMarker(id, signal);
   void format.load(); // the header can start a capture before the page was ever shown
   format.refresh(); // and once it is shown, no late answer moves its cards
 
@@ -90,9 +90,11 @@ export function createCapture(context: PageContext): CapturePage {
       fill();
       updatePlan();
       void output.fillDirectory();
+      document.addEventListener("visibilitychange", store); // the window may close with this page open
     },
 
     unmount() {
+      document.removeEventListener("visibilitychange", store);
       store(); // several units at once start with the latest edits, too
       marker.stop();
     },

@@ -99,6 +99,8 @@ export function createDashboard(context: PageContext): Page {
     if (generates()) await askEngine();
   }
 
+  /** What is said of the capture while the Manager has none. */
+  const idleText = () => (context.device()?.elsewhere ? "Capturing elsewhere" : "not capturing");
   const isUp = (p: PortIndex) => !!(p === 0 ? last?.links?.a : last?.links?.b);
   const linkText = (p: PortIndex) => t(isUp(p) ? "link up" : "no link");
   const speedText = (p: PortIndex) => (isUp(p) ? (portSpeed(last, p) ?? "—") : t("down"));
@@ -174,7 +176,7 @@ export function createDashboard(context: PageContext): Page {
       showIdentity();
       showLinks(reading);
       if (capture?.running) disk.show(bytesText(capture.bytesWritten), t("written to file"));
-      else disk.show("—", t("not capturing"));
+      else disk.show("—", t(idleText()));
       if (root.isConnected) askInTurn();
     },
 
@@ -195,7 +197,7 @@ export function createDashboard(context: PageContext): Page {
         facts(t("Unit"), [
           [t("Model"), context.device()?.name ?? "—"],
           [t("Mode"), generates() ? t("generator") : inline ? t("inline") : "SPAN"],
-          !generates() && [t("Capture"), recording ?? t("not capturing")],
+          !generates() && [t("Capture"), recording ?? t(idleText())],
         ]),
         table(
           t("Links"),

@@ -2,7 +2,7 @@
 
 import { FPGA_DETECTOR } from "../../../core/shared/bitstreams.ts";
 import type { DetectorStatus, MicroburstReading } from "../../../core/shared/microburst.ts";
-import { EDGE_LAG } from "../chart/historychart.ts";
+import { EDGE_LAG, HistoryChart } from "../chart/historychart.ts";
 import { TICK_MS } from "../chart/surface.ts";
 import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
@@ -58,6 +58,7 @@ export function createMicrobursts(context: PageContext): Page {
   const durations = createDurations(ports);
   const timelines = ports.map((port) => createTimeline(context, port, () => clearPort(port)));
   const gaps = ports.map((port) => createGaps(id, port));
+  for (const port of [0, 1]) HistoryChart.link([timelines[port]?.chart, gaps[port]?.chart]);
   const senders = createSenders(context, ports);
 
   const root = el(
@@ -115,7 +116,13 @@ export function createMicrobursts(context: PageContext): Page {
     port.watching = on;
     clearPort(port);
     showCards();
-    void kelvane.microburstEnable(id, port.index, on);
+    void kelvane
+      .microburstEnable(id, port.index, on)
+      .catch(() => false)
+      .then((taken) => {
+        // the next reading puts the switch right, unless it was flipped again meanwhile
+        if (!taken && port.wanted === on) port.wanted = null;
+      });
   }
 
   function clearPort(port: DetectorPort): void {

@@ -121,9 +121,11 @@ export function createPacketStats(context: PageContext): Page {
     legend.refresh();
   }
 
+  const heading = () => t(HEADINGS[view.what], { u: t(UNITS[view.unit]) });
+
   function show(wanted: View): void {
     view = wanted;
-    setText(distributionHeading, t(HEADINGS[view.what], { u: t(UNITS[view.unit]) }));
+    setText(distributionHeading, heading());
     paint();
     if (root.isConnected) tick();
   }
@@ -184,10 +186,8 @@ export function createPacketStats(context: PageContext): Page {
       const lines = texts();
       if (!lines) return [note(t("No counters have been read yet."))];
       const headers = ["Port A total", "Port A rate (/s)", "Port B total", "Port B rate (/s)"];
-      const pictures = (kind: "bandwidth" | "distribution", title: string) =>
-        ports.flatMap((port, p) =>
-          chartsOf(t(title, { p: "AB"[p] }), port[kind], REPORT_CHART_HEIGHT),
-        );
+      const pictures = (kind: "bandwidth" | "distribution", title: (p: string) => string) =>
+        ports.flatMap((port, p) => chartsOf(title("AB"[p] ?? ""), port[kind], REPORT_CHART_HEIGHT));
       return [
         tableBlock(
           t("Counters"),
@@ -197,8 +197,8 @@ export function createPacketStats(context: PageContext): Page {
         cleared.some(Boolean)
           ? note(t("Totals are counted since the last Clear on this page."))
           : null,
-        ...pictures("bandwidth", "Port {p} — bandwidth, % of line rate"),
-        ...pictures("distribution", "Port {p} — packet sizes"),
+        ...pictures("bandwidth", (p) => t("Port {p} — bandwidth, % of line rate", { p })),
+        ...pictures("distribution", (p) => `${t(`Port ${p}`)} — ${heading()}`),
       ];
     },
   };

@@ -101,7 +101,7 @@ const isOnScreen = (id: number) =>
 function forget(id: number): void {
   for (const known of [shell.pageCache, shell.lastReading, shell.portNews]) known.delete(id);
   for (const notices of [shell.alerts, shell.goods]) {
-    for (const key of notices) if (Number.parseInt(key, 10) === id) notices.delete(key);
+    for (const key of notices.keys()) if (Number.parseInt(key, 10) === id) notices.delete(key);
   }
 }
 
@@ -179,10 +179,12 @@ function takeNotices(id: number, pages: readonly Page[]): void {
     if (!signal) continue;
     const key = noticeKey(id, page);
     if (signal.alert) {
-      shell.alerts.add(key);
+      shell.alerts.set(key, signal.alertWhy ?? "Something to see here");
       shell.goods.delete(key); // bad news replaces good
     }
-    if (signal.good && !shell.alerts.has(key)) shell.goods.add(key);
+    if (signal.good && !shell.alerts.has(key)) {
+      shell.goods.set(key, signal.goodWhy ?? "Finished, and it went well");
+    }
     signal.alert = false;
     signal.good = false;
     if (page === shell.current) {

@@ -63,12 +63,13 @@ function railItem(drawing: string, place: number) {
 
 /** One dot at most: what went wrong, else what ended well, else what runs. */
 function drawNotice(dot: HTMLElement, page: Page): void {
-  const { busy, busyWhy, alertWhy, goodWhy } = page.signal ?? {};
+  const { busy, busyWhy } = page.signal ?? {};
   const key = noticeKey(shell.deviceId, page);
-  const [kind, why] = shell.alerts.has(key)
-    ? ["bad", alertWhy ?? "Something to see here"]
-    : shell.goods.has(key)
-      ? ["ok", goodWhy ?? "Finished, and it went well"]
+  const [alert, good] = [shell.alerts.get(key), shell.goods.get(key)];
+  const [kind, why] = alert
+    ? ["bad", alert]
+    : good
+      ? ["ok", good]
       : busy
         ? ["busy", busyWhy ?? "Running"]
         : [null, ""];

@@ -30,9 +30,9 @@ interface ShellState {
   readonly portNews: Map<number, PortNews>;
   /** The title of the page last shown on each unit, by MAC: it outlives the unit's id. */
   readonly lastPage: Map<string, string>;
-  /** Notifications not seen yet, by `noticeKey`. */
-  readonly alerts: Set<string>;
-  readonly goods: Set<string>;
+  /** Why a page wants to be looked at, until it was, by `noticeKey`. */
+  readonly alerts: Map<string, string>;
+  readonly goods: Map<string, string>;
   /** Whether the device library is usable, and why it is not. */
   available: boolean;
   unavailableWhy: string | null;
@@ -65,8 +65,8 @@ export const shell: ShellState = {
   lastReading: new Map(),
   portNews: new Map(),
   lastPage: new Map(),
-  alerts: new Set(),
-  goods: new Set(),
+  alerts: new Map(),
+  goods: new Map(),
   available: true,
   unavailableWhy: null,
   simulated: false,

@@ -20,6 +20,15 @@ interface Ring {
   n: number;
 }
 
+/** Readings that stay away for longer are no hiccup: the computer slept, or the unit was away. */
+const PAUSE_S = 30;
+
+/** The line neither joins what lies on both sides nor ends far from it. */
+function hole({ buckets }: Ring, first: number, last: number): void {
+  buckets.push({ key: first, value: null });
+  if (last > first) buckets.push({ key: last, value: null });
+}
+
 export class SampleRings {
   readonly rings: readonly Ring[] = Array.from({ length: N_RES }, () => ({
     buckets: [],
@@ -46,6 +55,7 @@ export class SampleRings {
       }
       if (ring.slot >= 0) {
         ring.buckets.push({ key: ring.slot, value: this.folded(ring) });
+        if (key > ring.slot + step + PAUSE_S) hole(ring, ring.slot + step, key - step);
         // two steps more than is drawn: the line's far end leads to a bucket beyond it
         const oldest = now - (hi + EDGE_LAG + 2 * step);
         while (ring.buckets[0] && ring.buckets[0].key < oldest) ring.buckets.shift();

@@ -1,13 +1,13 @@
 /** The axes with everything that is written along them, and the capture strip. */
 
 import { clockText, dayText } from "../../../../core/shared/clocktext.ts";
-import { STRIP_DROPS } from "../../capturestrip.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { ageLabel, ageToU, BAND_HI, N_RES, stepU } from "../agechart/axis.ts";
 import type { HistoryChart } from "../historychart.ts";
 import { textWithin } from "../ink.ts";
 import { shortNumber } from "../numbers.ts";
+import { STRIP_DROPS } from "./model.ts";
 import { STRIP_ALPHA, STRIP_H, stripPieces } from "./strip.ts";
 
 export function drawAxes(chart: HistoryChart, ctx: CanvasRenderingContext2D): void {

@@ -111,7 +111,10 @@ export function drawSeries(
 
 const widthOf = ({ width = 1.8 }: HistorySeries): number => width;
 
-/** From one point to another. A hole lifts the pen; so does a run of zeros that is hidden. */
+/**
+ * From one point to another. A hole lifts the pen; so does a run of zeros that is hidden. With a floor
+ * each unbroken run begins and ends there.
+ */
 function trace(
   chart: HistoryChart,
   ctx: CanvasRenderingContext2D,
@@ -119,23 +122,34 @@ function trace(
   points: Line,
   from = 0,
   to = points.length - 1,
+  floor?: number,
 ): void {
   const { y, h } = chart.plotRect();
   // a line at the floor or the ceiling shows its whole width
   const highest = y + widthOf(def) / 2;
   const lowest = y + h - widthOf(def) / 2;
+  const within = (v: number) => Math.min(lowest, Math.max(highest, chart.yOf(v)));
   let down = false;
-  for (let i = from + 1; i <= to && i < points.length; i++) {
+  const lift = (at: AgePoint) => {
+    if (down && floor !== undefined) ctx.lineTo(chart.xOf(at.u), floor);
+    down = false;
+  };
+  const end = Math.min(to, points.length - 1);
+  for (let i = from + 1; i <= end; i++) {
     const a = points[i - 1] as AgePoint;
     const b = points[i] as AgePoint;
     if (a.v === null || b.v === null || (def.hideZero && a.v <= 0 && b.v <= 0)) {
-      down = false;
+      lift(a);
       continue;
     }
-    if (!down) ctx.moveTo(chart.xOf(a.u), Math.min(lowest, Math.max(highest, chart.yOf(a.v))));
-    ctx.lineTo(chart.xOf(b.u), Math.min(lowest, Math.max(highest, chart.yOf(b.v))));
+    if (!down) {
+      ctx.moveTo(chart.xOf(a.u), floor ?? within(a.v));
+      if (floor !== undefined) ctx.lineTo(chart.xOf(a.u), within(a.v));
+    }
+    ctx.lineTo(chart.xOf(b.u), within(b.v));
     down = true;
   }
+  lift(points[end] as AgePoint);
 }
 
 function fillArea(
@@ -149,9 +163,7 @@ function fillArea(
   ground.addColorStop(0, hexToRgba(def.color, 0.3));
   ground.addColorStop(1, hexToRgba(def.color, 0.04));
   ctx.beginPath();
-  trace(chart, ctx, def, points);
-  ctx.lineTo(chart.xOf(points.at(-1)?.u ?? 0), y + h);
-  ctx.lineTo(chart.xOf(points[0]?.u ?? 0), y + h);
+  trace(chart, ctx, def, points, 0, points.length - 1, y + h);
   ctx.fillStyle = ground;
   ctx.fill();
 }

@@ -1,7 +1,16 @@
 /** What a page tells a history chart. */
 
-import type { CaptureSpan } from "../../capturestrip.ts";
 import type { Fold } from "../agechart/rings.ts";
+
+export const STRIP_CLEAN = 1;
+export const STRIP_DROPS = 2;
+
+/** A stretch of time that was captured, in seconds since the epoch, and whether frames were lost. */
+export interface CaptureSpan {
+  readonly from: number;
+  readonly to: number;
+  readonly s: typeof STRIP_CLEAN | typeof STRIP_DROPS;
+}
 
 /** Everything but `fold` may be changed at any time: the next drawing uses it. */
 export interface HistorySeries {
@@ -24,6 +33,8 @@ export interface HistorySeries {
   front?: boolean;
   /** Goes on recording, and counts for the scale, but is neither drawn nor read. */
   hidden?: boolean;
+  /** Has another unit than the ones that are shown: the scale is not made for it. */
+  unscaled?: boolean;
   /** 1.8 pixels unless told. */
   width?: number;
 }

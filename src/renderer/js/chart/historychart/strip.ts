@@ -1,10 +1,10 @@
 /** Which seconds of the history were captured: a strip under the time axis. */
 
-import { STRIP_DROPS } from "../../capturestrip.ts";
 import { t } from "../../i18n.ts";
 import { ageToU, BAND_HI } from "../agechart/axis.ts";
 import type { HistoryChart } from "../historychart.ts";
 import type { Place } from "../surface.ts";
+import { STRIP_DROPS } from "./model.ts";
 import type { Row } from "./readout.ts";
 
 export const STRIP_H = 20;

@@ -1,13 +1,15 @@
 /** Numbered marker packets, put into the unit's capture stream by hand or at a steady pace. */
 
+import { changeLine } from "../../changeline.ts";
 import { t } from "../../i18n.ts";
+import type { PageSignal } from "../../types.ts";
 import { card, cardTitle, el, setText } from "../../ui.ts";
 
 const LEAST_PERIOD_MS = 100;
 /** A day: timers take much more for nothing at all, and would flood the unit. */
 const LONGEST_PERIOD_S = 86_400;
 
-export function createMarker(id: number) {
+export function createMarker(id: number, signal: PageSignal) {
   const next = el("input", { type: "number", value: 0, min: 0 });
   const period = el("input", {
     type: "number",
@@ -17,12 +19,16 @@ export function createMarker(id: number) {
     step: 0.1,
   });
   const button = el("button", { type: "button", class: "marker-run", onclick: flip });
+  const line = changeLine(signal);
   let timer = 0;
 
   function send(): void {
     const number = Math.trunc(Number(next.value)) >>> 0;
     next.value = String((number + 1) >>> 0);
-    void kelvane.injectMarker(id, number);
+    void kelvane
+      .injectMarker(id, number)
+      .catch(() => false)
+      .then((taken) => line.answered(taken === true));
   }
 
   function flip(): void {
@@ -56,6 +62,7 @@ export function createMarker(id: number) {
         el("span", { class: "marker-field" }, el("span", { text: "Periodic marker:" }), button),
         named("Period (s):", period),
       ),
+      line,
     ),
   };
 }

@@ -105,7 +105,7 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
 
     read: (): OutputSettings => ({
       directory: directory.value,
-      pattern: pattern.value,
+      pattern: pattern.value.trim(),
       localTime: localTime.input.checked,
       cacheBytes: Number(buffer.value) * MEGABYTE,
     }),

@@ -76,8 +76,8 @@ export function createStatus(context: PageContext, signal: PageSignal) {
     signal.busy = running() || other() !== null;
     if (!root.isConnected) return;
     if (running()) setChip(state, "Capturing", "ok");
-    else if (failure()) setChip(state, "Error", "bad");
     else if (other()) setChip(state, "Capturing elsewhere", "ok");
+    else if (failure()) setChip(state, "Error", "bad");
     else setChip(state, "Idle", "muted");
     setText(why, t(failure() ?? ""));
 

@@ -217,8 +217,9 @@ it("puts one mark at each bucket that holds a picked instant", () => {
     eventMarks(instants, now)
       .map(({ u }) => u.toFixed(6))
       .sort();
-  const u = (...starts: number[]) => starts.map((start) => ageToU(now - start).toFixed(6)).sort();
+  const u = (...samples: number[]) => samples.map((each) => ageToU(now - each).toFixed(6)).sort();
   expect(at(999_990.1, 999_990.9, 999_991.2)).toEqual(u(999_990, 999_991));
-  expect(at(999_701, 999_709)).toEqual(u(999_700));
+  expect(at(999_701, 999_709), "where the line has its sample").toEqual(u(999_710));
+  expect(at(now - 120.2), "in its own band").toEqual(["1.000000"]);
   expect(at(now + 0.1, now - 80_520)).toEqual([]);
 });

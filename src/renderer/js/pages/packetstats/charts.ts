@@ -74,6 +74,7 @@ export function createPortCharts(id: number, port: PortIndex) {
       for (const { key, colour, series, ...kind } of mixture) {
         series.color = theme.series[colour] ?? series.color;
         series.hidden = kind.unit !== unit || kind.what !== what;
+        series.unscaled = kind.unit !== unit;
         series.stack = kind.unit === "pct";
         series.hideZero = key === "invalid";
         series.front = key === "invalid";

@@ -24,6 +24,14 @@ it("rates a port against its own speed, over the time between the counts", () =>
   expect(a?.seconds).toBe(1);
 });
 
+it("goes on by the speed it knows while the unit does not tell it", () => {
+  const traffic = new Traffic();
+  traffic.take(reading(0, null, { speedMode: [true, false] }));
+  traffic.take(reading(1, bank(0, 0, 0, 0, 0), { speedMode: null }));
+  const full = bank(81_274, 0, 81_274 * 1518, 0, 0);
+  expect(traffic.take(reading(2, full, { speedMode: null }))?.[0].load).toBeCloseTo(100, 2);
+});
+
 it("believes the detector while it has news", () => {
   const load = (from: Partial<Reading>, to: Partial<Reading>, seconds = 1) => {
     const traffic = new Traffic();

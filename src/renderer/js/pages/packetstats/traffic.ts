@@ -64,6 +64,8 @@ function figuresOf(reading: Reading, bank: Bank): Figures {
 
 export class Traffic {
   private last: Figures | null = null;
+  /** A reading that leaves the ports' speed out says nothing new of it. */
+  private speed: Pick<Reading, "speedMode" | "rj45"> = {};
 
   /** As of the last reading that held counters. */
   get bank(): Bank | null {
@@ -72,6 +74,10 @@ export class Traffic {
 
   /** Null for a reading that has no counters, or none that follow the last ones. */
   take(reading: Reading): PerPort<Interval> | null {
+    this.speed = {
+      speedMode: reading.speedMode ?? this.speed.speedMode,
+      rj45: reading.rj45 ?? this.speed.rj45,
+    };
     if (!reading.counters) return null;
     const before = this.last;
     const now = figuresOf(reading, reading.counters);
@@ -84,7 +90,7 @@ export class Traffic {
 
     const interval = (port: PortIndex): Interval => {
       const counts = countsSince(now.bank, port, before.bank);
-      const rate = portRateBps(reading, port);
+      const rate = portRateBps(this.speed, port);
       const detected = reading.microburst?.[port]?.enabled;
       const measured = detected ? detectedLoad(before, now, port, rate) : null;
       const onWire = counts.bytes + AROUND_A_FRAME * (counts.valid + counts.invalid);
