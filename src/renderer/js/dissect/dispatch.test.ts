@@ -2,7 +2,8 @@ import { beforeAll, describe, expect, it } from "vitest";
 import { abbrOf, dissect } from "../dissect.ts";
 import { ABBR, baseKey } from "./names.ts";
 import { sets } from "./sets.ts";
-import { type Bytes, ether, ipv4, tcp, udp } from "./testing/frames.ts";
+import { type Bytes, ether, fromHex, ipv4, join, tcp, udp } from "./testing/frames.ts";
+import { keysOf } from "./testing/look.ts";
 import { allSamples } from "./testing/samples.ts";
 
 type Table = "etype" | "ipproto" | "udp" | "tcp";
@@ -182,4 +183,38 @@ describe("samples", () => {
     const missing = [...ABBR.keys()].filter((key) => !payloads.has(key) && !onlyRaw.includes(key));
     expect(missing).toEqual([]);
   });
+});
+
+it("shows no protocol that only shares a number with the frame's own", () => {
+  const dtls = fromHex("16 fefd 0001 000000000001 0002 abcd");
+  const mms = fromHex("0300000f 02f080 32 41 c2 03 04 05 06 07 08");
+  const llc = (header: string, dst?: string) => {
+    const body = fromHex(`${header} 0001 01 0102 ${"00".repeat(40)}`);
+    return ether(body.length, body, dst);
+  };
+  const cases: [string, Uint8Array, string][] = [
+    ["DTLS beside STUN", udp(3478, dtls), "dtls"],
+    ["DTLS beside QUIC", udp(443, dtls), "dtls"],
+    ["the rest of a long MMS message", tcp(102, mms), "tpkt cotp data"],
+    ["GVRP", llc("424203"), "eth llc data"],
+    ["CLNP", llc("fefe03 81"), "eth llc data"],
+    ["ES-IS", llc("fefe03 82"), "eth llc data"],
+    ["an 802.3 frame to an address of AFDX", llc("424203", "03 00 00 00 00 01"), "eth llc data"],
+  ];
+  for (const [name, frame, keys] of cases) {
+    expect(keysOf(dissect(frame)).replace(/^eth ip (udp|tcp) /, ""), name).toBe(keys);
+  }
+});
+
+it("finds the Ethernet frame in L2TPv3 behind a cookie of any size", () => {
+  const inner = [
+    ether(0x0806, new Uint8Array(46)),
+    ether(39, fromHex(`fefe03 83 ${"00".repeat(35)}`)),
+  ];
+  for (const cookie of ["", "01020304", "0102030405060708"]) {
+    for (const frame of inner) {
+      const layers = dissect(ipv4(115, join(fromHex(`00000005 ${cookie}`), frame)));
+      expect(layers.find(({ key }) => key === "eth#2")?.start).toBe(38 + cookie.length / 2);
+    }
+  }
 });

@@ -109,9 +109,10 @@ interface Change {
   readonly p: number;
   readonly del: number;
   readonly inside: number;
+  readonly fills: boolean;
 }
 
-function holds({ at, from, to }: LengthSite, { p, del, inside }: Change): boolean {
+function holds({ at, from, to }: LengthSite, { p, del, inside, fills }: Change): boolean {
   if (del > 0) {
     return from <= p && p + del <= to;
   }
@@ -120,7 +121,7 @@ function holds({ at, from, to }: LengthSite, { p, del, inside }: Change): boolea
   if (p === from && inside === p && at >= p) {
     return false;
   }
-  return (from <= inside && inside < to) || (p === to && to === from && at < p);
+  return (from <= inside && inside < to) || (fills && p === to && to === from && at < p);
 }
 
 export type GrowResult =
@@ -154,16 +155,17 @@ function follow(
  * there (then `d` is what went in less `del`). `layers` is the dissection before the edit, `out`
  * the frame after it, which is written in place and must be dropped when an error is answered.
  * `inside` is a byte that the new ones belong with when they go in at the very end of a region:
- * the last one of the header that they extend, or the one before an empty field that they fill.
+ * the last one of the header that they extend, or the one before an empty field that they fill,
+ * which `fills` says: only then do they belong to an empty region that ends there.
  */
 export function growLengths(
   layers: readonly FrameNode[],
   out: Uint8Array,
   p: number,
   d: number,
-  { del = 0, inside = p }: { readonly del?: number; readonly inside?: number } = {},
+  { del = 0, inside = p, fills = false }: Partial<Omit<Change, "p">> = {},
 ): GrowResult {
-  const change = { p, del, inside };
+  const change = { p, del, inside, fills };
   for (const { name, lenOf, pointers, children } of layers) {
     for (const site of lenOf ? [lenOf, ...pointers] : pointers) {
       const refusal = follow(out, site, change, d);

@@ -67,12 +67,11 @@ export const ethernet: Dissector = (ctx, at, end) => {
     field("dst", "Destination", mac(f, at), at, 6),
     field("src", "Source", mac(f, at + 6), at + 6, 6),
   );
-  if (!ctx.afdx && be32(f, at) === 0x03000000) {
-    afdx(ctx, at, end);
-  }
   const type = be16(f, at + 12);
   if (type < FIRST_TYPE) {
     eth.name = "IEEE 802.3 Ethernet";
+  } else if (!ctx.afdx && be32(f, at) === 0x03000000) {
+    afdx(ctx, at, end);
   }
   eth.children.push(typeField(type, at + 12));
   afterType(ctx, at + 12, end);

@@ -139,14 +139,12 @@ const endsIn = (bytes: Uint8Array, tail: Uint8Array) =>
 /** The frame with another text, and with the number that counts its bytes, wide enough for it. */
 function writeCounted(
   frame: Uint8Array,
-  { name, at: from, len: digits }: TextCount,
+  { at: from, len: digits }: TextCount,
   [at, end]: readonly [number, number],
   text: Uint8Array,
 ): EditResult {
-  const count = Number(txt(frame, from, from + digits)) + text.length - (end - at);
-  if (count < 0) {
-    return { error: "The {name} cannot hold the new length", name };
-  }
+  // a body may be longer than its count said
+  const count = Math.max(0, Number(txt(frame, from, from + digits)) + text.length - (end - at));
   const between = frame.subarray(from + digits, at);
   const written = join(ENCODER.encode(String(count)), between, text);
   const data = join(frame.subarray(0, from), written, frame.subarray(end));

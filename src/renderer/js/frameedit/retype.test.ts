@@ -51,10 +51,12 @@ describe("the body of a text message", () => {
   });
 
   it("is not counted by a header of another name, nor below nothing", () => {
-    const typed = (header: string) =>
-      type(tcp(80, join(`POST / HTTP/1.1\r\n${header}\r\n\r\nabc`)), "/http/body", "a");
-    expect(valueAt(dissect(typed("L: 3") as Uint8Array), "/http/h1")).toBe("L: 3");
-    expect(typed("content-length:1")).toMatchObject({ name: "Content-Length" });
+    const typed = (header: string, body: string) => {
+      const frame = tcp(80, join(`POST / HTTP/1.1\r\n${header}\r\n\r\nabc`));
+      return valueAt(dissect(type(frame, "/http/body", body) as Uint8Array), "/http/h1");
+    };
+    expect(typed("L: 3", "a")).toBe("L: 3");
+    expect(typed("content-length:1", "")).toBe("content-length:0");
   });
 });
 

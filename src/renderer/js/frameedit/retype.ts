@@ -75,8 +75,9 @@ export function retype(
   let { data } = written;
   if (delta !== 0) {
     // The first bytes of an empty field belong with what stands before them.
-    const inside = len === 0 ? start - 1 : at;
-    const grown = growLengths(layers, data, at, delta, { inside });
+    const fills = len === 0;
+    const inside = fills ? start - 1 : at;
+    const grown = growLengths(layers, data, at, delta, { inside, fills });
     if ("error" in grown) {
       return grown;
     }

@@ -64,6 +64,8 @@ describe("IEEE 1722", () => {
   it("reads no stream header where a control message has none", () => {
     const keys = dissect(avtp(`fe 01 0810 ${"00".repeat(24)}`))[1]?.children.map(({ key }) => key);
     expect(keys).toEqual(["subtype", "sv", "ver", "stream", "data"]);
+    const aecp = dissect(avtp(`fb 00 000c ${"00".repeat(20)}`));
+    expect(nodeAt(aecp, "/avtp/data")).toMatchObject({ start: 26, len: 12 });
   });
 
   it("hands discovery on without a layer of its own", () => {

@@ -14,6 +14,7 @@ import { bytesField } from "./fields.ts";
 
 const NTSCF_HEADER = 12;
 const STREAM_HEADER = 24;
+const CONTROL_HEADER = 12;
 const CRF_HEADER = 20;
 const MOST_TIMESTAMPS = 16;
 
@@ -198,8 +199,9 @@ function payloadFields(f: Uint8Array, subtype: number, at: number, end: number):
     case TSCF:
       return [...streamHeader(f, at), streamLength(f, at)];
     default: {
-      const head = subtype >= CONTROL ? [...valid(f, at), stream(f, at)] : streamHeader(f, at);
-      const from = at + STREAM_HEADER;
+      const control = subtype >= CONTROL;
+      const head = control ? [...valid(f, at), stream(f, at)] : streamHeader(f, at);
+      const from = at + (control ? CONTROL_HEADER : STREAM_HEADER);
       return from < end ? [...head, data(f, from, end)] : head;
     }
   }

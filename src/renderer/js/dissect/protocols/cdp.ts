@@ -21,16 +21,13 @@ const CDP_T = new Map([
   [11, "Duplex"],
 ]);
 
-/** The senders add an odd last byte as a signed number, and one less when it is negative. */
-const lastWord = (byte: number) => (byte < 0x80 ? byte : 0xff00 + byte - 1);
-
 export function cdp(ctx: DissectionContext, at: number, end: number, whole: boolean): void {
   const { f } = ctx;
   const made = push(ctx, layer("cdp", "Cisco Discovery Protocol", at, end - at));
   const o = readSpec(f, made, at, end, VERSION);
   if (at + 4 <= end) {
     readSpec(f, made, o, end, TTL);
-    made.children.push(oddSumField(f, at, end, whole, lastWord));
+    made.children.push(oddSumField(f, at, end, whole));
     tlvs(f, made, at + 4, end, { inclusive: true, names: CDP_T });
   }
 }

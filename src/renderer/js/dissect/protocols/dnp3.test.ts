@@ -60,6 +60,13 @@ describe("DNP3", () => {
     ]);
   });
 
+  it("passes the indications of every kind of answer", () => {
+    for (const code of ["81", "82", "83"]) {
+      const application = dissect(tcp(20000, dnp3Frame(0x44, fromHex(`c1 c2 ${code} 9000`))))[5];
+      expect(application?.children.at(-1)).toMatchObject({ key: "iin", value: "0x9000" });
+    }
+  });
+
   it("finds no message header where a message only goes on", () => {
     const layers = dissect(tcp(20000, join(dnp3Frame(0xc4, fromHex("82 0102030405")), [1])));
     expect(keysOf(layers)).toBe("eth ip tcp dnp3 dnp3_tr data");

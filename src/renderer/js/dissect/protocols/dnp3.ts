@@ -35,6 +35,8 @@ const CLASS_OBJECTS = 60;
 const ALL_POINTS = 0x06;
 const RESPONSE = 129;
 const UNSOLICITED = 130;
+const AUTHENTICATION = 131;
+const ANSWERS = new Set([RESPONSE, UNSOLICITED, AUTHENTICATION]);
 
 const DNP_LFC: Names = new Map([
   [0, "RESET_LINK_STATES"],
@@ -63,6 +65,7 @@ const DNP_FC: Names = new Map([
   [20, "Enable Spontaneous Messages"],
   [RESPONSE, "Response"],
   [UNSOLICITED, "Unsolicited Response"],
+  [AUTHENTICATION, "Authentication Response"],
 ]);
 
 const controlOf = (functions: Names): readonly SpecRow[] => [
@@ -153,7 +156,7 @@ function userData(ctx: DissectionContext, at: number, end: number): void {
   const title = `DNP 3.0 Application Layer, ${nameOf(DNP_FC, code) ?? code}`;
   const made = push(ctx, layer("dnp3_app", title, at + 1, end - at - 1));
   let o = readSpec(f, made, at + 1, end, APPLICATION);
-  if (code === RESPONSE || code === UNSOLICITED) {
+  if (ANSWERS.has(code)) {
     o = readSpec(f, made, o, end, INDICATIONS);
   }
   for (let i = 0, bare = true; i < MOST_OBJECTS && bare && o + OBJECT <= end; i++) {

@@ -2,6 +2,7 @@ import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
 import { be, fromHex, join, udp } from "../testing/frames.ts";
 import { keysOf, nodeAt, valueAt } from "../testing/look.ts";
+import { retype } from "../testing/retype.ts";
 
 const NAME = join([1], "a", [2], "bc", [0]);
 const QUESTION = join(NAME, fromHex("0001 0001"));
@@ -26,6 +27,14 @@ describe("DNS", () => {
       len: 2,
     });
     expect(valueAt(layers, "/dns/ans0")).toBe("a.bc: type A, 192.0.2.1");
+  });
+
+  it("has the pointer in an NSEC record's data follow a longer name before it", () => {
+    const next = fromHex("0178 00 002f 0001 00000078 0007 c016 0003 800000");
+    const head = fromHex("1234 8400 0001 0001 0000 0000");
+    const frame = udp(49152, join(head, QUESTION, next), 53);
+    const longer = retype(frame, "/dns/query/qname", join([1], "a", [3], "bcd", [0]));
+    expect(longer.slice(-7)).toEqual(fromHex("c017 0003 800000"));
   });
 
   it("types names as bytes that their text does not stand for", () => {

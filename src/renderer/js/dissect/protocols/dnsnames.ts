@@ -57,6 +57,7 @@ const NAMES_IN = new Map<number, readonly [before: number, names: number]>([
   [12, [0, 1]],
   [15, [2, 1]],
   [33, [6, 1]],
+  [47, [0, 1]],
 ]);
 
 /**

@@ -50,7 +50,11 @@ const HELLO: readonly SpecRow[] = [
 ];
 const SERVER_HELLO = 2;
 
-const dtls: Dissector = (ctx, at, end) => {
+/** Other protocols of UDP share their port with it, and leave these first bytes to it: RFC 7983. */
+export const isDtls = (f: Uint8Array, at: number): boolean =>
+  (f[at] ?? 0) >= 20 && (f[at] ?? 0) < 64;
+
+export const dtls: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   const type = f[at] ?? 0;
   const title = `Datagram Transport Layer Security, ${nameOf(CONTENT, type) ?? type}`;

@@ -1,9 +1,14 @@
 import { be16, hexStart, nameOf } from "../bytes.ts";
 import { type Dissector, data, layer, push } from "../nodes.ts";
+import { asData } from "../sets.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
 // Intermediate System to Intermediate System: ISO/IEC 10589.
+
+/** Other protocols of the OSI network layer, by their first byte. */
+const CLNP = 0x81;
+const ES_IS = 0x82;
 
 const PDU = new Map([
   [15, "L1 HELLO"],
@@ -59,6 +64,10 @@ const NAMES = new Map([
 
 export const isis: Dissector = (ctx, at, end) => {
   const { f } = ctx;
+  if (f[at] === CLNP || f[at] === ES_IS) {
+    asData(ctx, at, end);
+    return;
+  }
   const type = typeAt(f, at + 4);
   const made = push(ctx, layer("isis", `ISO 10589 ISIS, ${typeName(type)}`, at, end - at));
   let o = readSpec(f, made, at, end, HEADER);

@@ -1,29 +1,54 @@
-import { be32 } from "../bytes.ts";
+import { be16, be32, nameOf } from "../bytes.ts";
+import { FIRST_TYPE, typeNames } from "../names.ts";
 import { data, layer, push } from "../nodes.ts";
 import { type Family, type IpDissector, sets } from "../sets.ts";
+import { SAP } from "./llc.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
 // Layer 2 Tunneling Protocol, version 3: RFC 3931.
 //
-//  Data     session 4 | cookie 4 | Ethernet frame …
+//  Data     session 4 | cookie 0, 4 or 8 | Ethernet frame …
 //  Control  0 (in 4 bytes) | message …
 
 const SESSION: readonly SpecRow[] = [["sid", "Session ID", 4]];
-const COOKIE: readonly SpecRow[] = [["cookie", "Cookie", 4, "bytes"]];
-const HEADER_LEN = 8;
+const SESSION_LEN = 4;
 const ETHERNET_BRIDGING = 0x6558;
+
+const COOKIES = [4, 0, 8] as const;
+const ETHERNET_TYPE_AT = 12;
+
+const leadsToType = (f: Uint8Array, at: number) => {
+  const type = be16(f, at);
+  return type >= FIRST_TYPE && nameOf(typeNames(type), type) !== undefined;
+};
+const leadsToLlc = (f: Uint8Array, at: number, end: number) => {
+  const length = be16(f, at);
+  return length > 0 && length < FIRST_TYPE && at + 2 + length <= end && SAP.has(f[at + 2] ?? 0);
+};
+
+/** The two ends agree on the cookie's size beforehand: only the frame behind it tells. */
+function cookieLen(f: Uint8Array, at: number, end: number): number {
+  const typeAt = (size: number) => at + size + ETHERNET_TYPE_AT;
+  const fits = COOKIES.filter((size) => typeAt(size) + 2 <= end);
+  return (
+    fits.find((size) => leadsToType(f, typeAt(size))) ??
+    fits.find((size) => leadsToLlc(f, typeAt(size), end)) ??
+    COOKIES[0]
+  );
+}
 
 const l2tpv3: IpDissector = (ctx, at, end) => {
   const { f } = ctx;
   const session = be32(f, at);
   const kind = session === 0 ? "control" : `session ${session}`;
-  const stop = session === 0 ? end : Math.min(at + HEADER_LEN, end);
+  const cookie = session === 0 ? 0 : cookieLen(f, at + SESSION_LEN, end);
+  const stop = session === 0 ? end : Math.min(at + SESSION_LEN + cookie, end);
   const title = `Layer 2 Tunneling Protocol version 3, ${kind}`;
   const made = push(ctx, layer("l2tp", title, at, stop - at));
   const o = readSpec(f, made, at, end, SESSION);
-  if (session !== 0) {
-    readSpec(f, made, o, stop, COOKIE);
-  } else if (o < end) {
+  if (cookie > 0) {
+    readSpec(f, made, o, stop, [["cookie", "Cookie", cookie, "bytes"]]);
+  } else if (session === 0 && o < end) {
     made.children.push(data(f, o, end, "Control message"));
   }
   if (stop < end) {

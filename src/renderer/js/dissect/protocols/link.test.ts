@@ -16,7 +16,7 @@ describe("IEEE 802.3 frames", () => {
     const cdp = llc("aaaa03 00000c 2000 02 b4 0000 000b 0005 81");
     expect(valueAt(dissect(cdp), "/cdp/checksum")).toContain("should be 0xfdba");
     const udld = llc("aaaa03 00000c 0111 21 00 0000 0004 0005 81");
-    expect(valueAt(dissect(udld), "/udld/checksum")).toContain("should be 0xde75");
+    expect(valueAt(dissect(udld), "/udld/checksum")).toContain("should be 0xdf75");
     expect(valueAt(dissect(fixChecksums(cdp)), "/cdp/checksum")).toBe("0xfdba [correct]");
   });
 

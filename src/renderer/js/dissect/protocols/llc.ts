@@ -15,7 +15,7 @@ import { vtp } from "./vtp.ts";
 //  LLC   DSAP 1 | SSAP 1 | control 1 or 2 | …
 //  SNAP  organization 3 | protocol 2 | …
 
-const SAP = new Map([
+export const SAP = new Map([
   [0x42, "Spanning Tree BPDU"],
   [0xaa, "SNAP"],
   [0xfe, "ISO Network Layer (OSI)"],

@@ -1,19 +1,13 @@
 import { internetChecksum } from "../../../../core/shared/frame/checksum.ts";
 import { checked, type FrameNode } from "../nodes.ts";
 
-// Checksums of senders that take an odd last byte in their own way.
+// Checksums of Cisco's senders, which take an odd last byte in their own way.
 
-/**
- * The Internet checksum of [from, to), the word at `skipAt` counted as zero, as senders make it who
- * do not take an odd last byte as a word's high byte: `lastWord` answers the word they make of it.
- */
-function oddSum(
-  f: Uint8Array,
-  from: number,
-  to: number,
-  skipAt: number,
-  lastWord: (byte: number) => number,
-): number {
+/** They add it as a signed number, and one less when it is negative. */
+const lastWord = (byte: number) => (byte < 0x80 ? byte : 0xff00 + byte - 1);
+
+/** The Internet checksum of [from, to) as they make it, the word at `skipAt` counted as zero. */
+function oddSum(f: Uint8Array, from: number, to: number, skipAt: number): number {
   if ((to - from) % 2 === 0) {
     return internetChecksum(f, from, to, skipAt);
   }
@@ -22,14 +16,8 @@ function oddSum(
 }
 
 /** The checksum in the second word of a packet that is [from, to). */
-export function oddSumField(
-  f: Uint8Array,
-  from: number,
-  to: number,
-  whole: boolean,
-  lastWord: (byte: number) => number,
-): FrameNode {
+export function oddSumField(f: Uint8Array, from: number, to: number, whole: boolean): FrameNode {
   const at = from + 2;
-  const compute = (frame: Uint8Array) => oddSum(frame, from, to, at, lastWord);
+  const compute = (frame: Uint8Array) => oddSum(frame, from, to, at);
   return checked("checksum", "Checksum", f, at, whole && at + 2 <= to, compute);
 }

@@ -1,6 +1,7 @@
 import { be16, be32, be64, hex, hexOf, type Names, named, nameOf } from "../bytes.ts";
 import { BYTES, bits, type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
+import { dtls, isDtls } from "./dtls.ts";
 
 // QUIC: RFC 9000, its version 2 RFC 9369.
 //
@@ -88,19 +89,29 @@ function longHeader(f: Uint8Array, made: FrameNode, at: number, end: number, typ
 
 const quic: Dissector = (ctx, at, end) => {
   const { f } = ctx;
+  if (isDtls(f, at)) {
+    dtls(ctx, at, end);
+    return;
+  }
   const first = f[at] ?? 0;
   const long = first >= 0x80;
+  // Only the version of this packet says what it is: the rest of its first byte is random.
+  const negotiates = long && end - at >= LONG_HEADER_LEN && be32(f, at + 1) === 0;
   const second = be32(f, at + 1) === VERSION_2;
   const type = ((first >> 4) + (second ? 3 : 0)) & 3;
-  const kind = long ? nameOf(TYPES, type) : "1-RTT (short header)";
+  const kind = negotiates
+    ? "Version Negotiation"
+    : long
+      ? nameOf(TYPES, type)
+      : "1-RTT (short header)";
   const made = push(ctx, layer("quic", `QUIC IETF, ${kind}`, at, end - at));
   const head = field("hdr", "Header Form", hex(first, 2), at, 1);
-  head.children.push(
-    bits(f, "form", "Header Form", at, 1, 7, 1, FORM),
-    bits(f, "fixed", "Fixed Bit", at, 1, 6, 1),
-  );
+  head.children.push(bits(f, "form", "Header Form", at, 1, 7, 1, FORM));
   made.children.push(head);
-  if (long) {
+  if (!negotiates) {
+    head.children.push(bits(f, "fixed", "Fixed Bit", at, 1, 6, 1));
+  }
+  if (long && !negotiates) {
     head.children.push(bits(f, "ptype", "Packet Type", at, 1, 4, 2, second ? TYPE_2 : TYPE));
   }
   if (long && end - at >= LONG_HEADER_LEN) {

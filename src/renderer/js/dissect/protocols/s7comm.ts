@@ -205,9 +205,10 @@ const tpkt: Dissector = (ctx, at, end) => {
   const cotpAt = at + TPKT_HEADER;
   cotp(ctx, cotpAt, stop);
   const o = cotpAt + 1 + (f[cotpAt] as number);
-  const kind = f[o + 1];
+  const kind = f[o + 1] ?? 0;
   const header = kind === ACK || kind === ACK_DATA ? ANSWER_HEADER : S7_HEADER;
-  if (stop - o >= header && f[o] === S7) {
+  // The rest of another protocol's long message may begin like one of these.
+  if (stop - o >= header && f[o] === S7 && nameOf(S7_ROS, kind)) {
     s7(ctx, o, stop);
   } else {
     asData(ctx, o, stop);

@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { dissect } from "../../dissect.ts";
+import type { FrameNode } from "../nodes.ts";
 import { fromHex, join, tcp, udp } from "../testing/frames.ts";
 import { keysOf, nodeAt, valueAt } from "../testing/look.ts";
 import { append } from "../testing/retype.ts";
@@ -21,6 +22,11 @@ describe("QUIC", () => {
       .at(-1)
       ?.children.map(({ key }) => key);
     expect(keys).toEqual(["hdr", "ver", "dcil", "dcid", "scil", "scid", "data"]);
+    const other = dissect(udp(443, fromHex("ea 00000000 00 00 00000001"))).at(-1);
+    expect(other?.name).toBe("QUIC IETF, Version Negotiation");
+    expect(nodeAt([other as FrameNode], "/quic/hdr")?.children.map(({ key }) => key)).toEqual([
+      "form",
+    ]);
   });
 });
 

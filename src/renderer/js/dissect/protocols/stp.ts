@@ -25,6 +25,9 @@ const BPDU_T = new Map([
 ]);
 const NOTIFICATION = 0x80;
 
+/** Bridges register VLANs and groups under the same addresses, with this protocol identifier. */
+const REGISTRATION = 1;
+
 const HEAD_LEN = 4;
 const HEAD: readonly SpecRow[] = [
   ["proto", "Protocol Identifier", 2, "hex"],
@@ -93,11 +96,11 @@ const COST: readonly SpecRow[] = [["cistcost", "CIST Internal Root Path Cost", 4
 
 export const stp: Dissector = (ctx, at, end) => {
   const size = end - at;
-  if (size < HEAD_LEN) {
+  const { f } = ctx;
+  if (size < HEAD_LEN || be16(f, at) === REGISTRATION) {
     asData(ctx, at, end);
     return;
   }
-  const { f } = ctx;
   const version = f[at + 2] ?? 0;
   const type = f[at + 3] ?? 0;
   const short = nameOf(VERSION_SHORT, version) ?? `v${version}`;

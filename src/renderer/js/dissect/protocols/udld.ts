@@ -21,9 +21,6 @@ const UDLD_T = new Map([
 
 const OPCODE = { show: (op: number) => `${nameOf(OPCODES, op) ?? op} (${op})` };
 
-/** An odd last byte is added as a word's low byte. */
-const lastWord = (byte: number) => byte;
-
 export function udld(ctx: DissectionContext, at: number, end: number, whole: boolean): void {
   const { f } = ctx;
   const made = push(ctx, layer("udld", "Unidirectional Link Detection", at, end - at));
@@ -35,7 +32,7 @@ export function udld(ctx: DissectionContext, at: number, end: number, whole: boo
     bits(f, "ver", "Version", at, 1, 5, 3),
     bits(f, "opcode", "Opcode", at, 1, 0, 5, OPCODE),
     field("flags", "Flags", hex(f[at + 1] ?? 0, 2), at + 1, 1),
-    oddSumField(f, at, end, whole, lastWord),
+    oddSumField(f, at, end, whole),
   );
   tlvs(f, made, at + 4, end, { inclusive: true, names: UDLD_T });
 }

@@ -9,8 +9,9 @@ export function retype(frame: Uint8Array, path: string, value: Bytes): Uint8Arra
   const layers = dissect(frame);
   const { start, len } = nodeAt(layers, path) as FrameNode;
   const typed = join(frame.subarray(0, start), value, frame.subarray(start + len));
-  const inside = len > 0 ? start : start - 1;
-  const grown = growLengths(layers, typed, start, typed.length - frame.length, { inside });
+  const fills = len === 0;
+  const inside = fills ? start - 1 : start;
+  const grown = growLengths(layers, typed, start, typed.length - frame.length, { inside, fills });
   if ("error" in grown) {
     throw new Error(grown.error.replace("{name}", grown.name));
   }
