@@ -221,6 +221,7 @@ describe.each([
     const killed = manager;
     await click("Deep scan");
     await until(isSweeping);
+    kill("devicehost"); // else it gives the unit back by itself
     process.kill(killed.pid, "SIGKILL");
     await killed.ended;
     try {

@@ -190,6 +190,31 @@ export function capturesToDisk(handle: number): boolean {
   return state ? state.kind === "disk" : (capture.ddStatus(handle)?.running ?? false);
 }
 
+/**
+ * Does what would cost a capture its frames, unless there is one: then it answers false. None begins
+ * meanwhile. What a closed program left, and what a tunnel endpoint watches, is no capture; nor is
+ * this process's memory capture, where that is the work's own.
+ */
+export function unlessCaptured(
+  unit: CaptureUnit,
+  isOwn: boolean,
+  work: () => unknown,
+): Promise<boolean> {
+  return ordered(unit, async () => {
+    const { mac } = unit.info;
+    const held = lock.ours(mac);
+    if (held ? !isOwn : !lock.take(mac)) return false;
+    try {
+      const handle = await ddHandleOf(unit);
+      if (handle !== null && capturesToDisk(handle)) return false;
+      await work();
+      return true;
+    } finally {
+      if (!held) lock.release(mac);
+    }
+  });
+}
+
 /** Whose memory capture has the unit's stream, as the user is told; null when it is free. */
 export function streamOwner({ info: { mac } }: CaptureUnit): string | null {
   if (lock.heldElsewhere(mac)) return ELSEWHERE;

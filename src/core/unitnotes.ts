@@ -10,8 +10,8 @@ import { makeSharedFolder, sharedFolder } from "./sharedfolder.ts";
 
 /** The notes of one purpose, a unit has one at most. Units without a MAC have none. */
 export interface UnitNotes<Note> {
-  /** Takes the place of the one before. */
-  leave(mac: string | null, note: Note): void;
+  /** Takes the place of the one before. False when there could be none. */
+  leave(mac: string | null, note: Note): boolean;
   find(mac: string | null): Note | null;
   remove(mac: string | null): void;
 }
@@ -22,15 +22,16 @@ export function unitNotes<Note extends object>(purpose: string): UnitNotes<Note>
   return {
     leave(mac, note) {
       const file = fileOf(mac);
-      if (!file) return;
+      if (!file) return false;
       try {
         makeSharedFolder();
         // Whoever is killed while writing leaves the former note whole.
         const draft = `${file}.${process.pid}`;
         writeFileSync(draft, JSON.stringify(note));
         renameSync(draft, file);
+        return true;
       } catch {
-        // The work is worth more than what a note could save of it.
+        return false; // the work is worth more than what a note could save of it
       }
     },
     find(mac) {

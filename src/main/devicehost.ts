@@ -8,8 +8,10 @@ import { messageOf } from "../core/shared/failure.ts";
 import * as tunnelend from "../core/tunnelend.ts";
 import * as capture from "./capture.ts";
 import { answer } from "./devicehost/calls.ts";
-import { stopCaptures } from "./devicehost/diskcapture.ts";
-import { units } from "./devicehost/entry.ts";
+import { endOwnCapture } from "./devicehost/diskcapture.ts";
+import { isLeftAlone, type UnitEntry, units } from "./devicehost/entry.ts";
+import { endEyeScan } from "./devicehost/eyescan.ts";
+import { clearTunnelCut } from "./devicehost/heal.ts";
 import { exitNow, mark, post, safe } from "./devicehost/host.ts";
 import { type HostCall, LAST_WRITE_MS } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
@@ -60,20 +62,26 @@ async function serve(call: HostCall): Promise<void> {
 let quitting = false;
 
 /**
- * Captures, self tests and writes to a unit's flash come to their end; nothing else keeps the units
- * from the next host, which may be there already.
+ * Captures, self tests and writes to a unit's flash come to their end, and each unit is left as its
+ * user has it. Nothing else keeps them from the next host, which may be there already.
  */
 async function quit(): Promise<void> {
   if (quitting) return;
   quitting = true;
   endTurns();
-  const stopped = stopCaptures();
-  const watches = [...units.values()].map((entry) => tunnelend.pause(entry, "closing"));
-  await Promise.all([endMonitors(), selftest.stopAll(), ...watches]);
-  for (const entry of units.values()) memcapture.memAbandon(entry);
-  await stopped;
+  const tests = Promise.all([endMonitors(), selftest.stopAll()]);
+  await Promise.all([...units.values()].map((entry) => leave(entry, tests)));
   await writesEnded(LAST_WRITE_MS);
   exitNow();
+}
+
+async function leave(entry: UnitEntry, tests: Promise<unknown>): Promise<void> {
+  const captured = endOwnCapture(entry);
+  if (!isLeftAlone(entry)) endEyeScan(entry);
+  await Promise.all([tests, tunnelend.pause(entry, "closing")]);
+  memcapture.memAbandon(entry);
+  await captured;
+  if (!isLeftAlone(entry)) clearTunnelCut(entry);
 }
 
 type Work = "scan" | "sample";

@@ -1,3 +1,4 @@
+import { speedChosen } from "../../core/droppedlink.ts";
 import * as capture from "../../main/capture.ts";
 import { report, undone } from "../answers.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
@@ -31,6 +32,7 @@ async function speedmode({ opts, words: [word = "show", value] }: Call): Promise
         ? capture.setSpeedMode10GAll(unit.handle, oneGig)
         : capture.setSpeedMode10G(unit.handle, port, oneGig);
     if (!set) return undone(unit, noun);
+    speedChosen(unit.mac, port);
   } else if (word !== "show") {
     return die("speedmode: show, or set [--port A|B] <1g|10g>");
   }

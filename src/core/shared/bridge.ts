@@ -213,6 +213,10 @@ export interface BridgeMethods {
   eyeScanStart(id: number, scan: EyeScanSettings): boolean | null;
   eyeScanAbort(id: number): boolean | null;
   eyeScanHeal(id: number): boolean | null;
+  /** Drops the port's link for a moment. */
+  eyeScanPower(id: number, port: number): Done | null;
+  /** Empties the capture's ring, where a link that dropped calls for it. */
+  eyeScanAlign(id: number): Done<{ emptied: boolean }> | null;
   fpgaPeek(id: number, addr: number, len: number): number[] | null;
   fpgaPoke(id: number, addr: number, bytes: number[]): boolean | null;
   drpAccess(
@@ -514,6 +518,8 @@ const ROUTES = {
   eyeScanStart: change("eyeScanStart", "scan"),
   eyeScanAbort: change("eyeScanAbort"),
   eyeScanHeal: cap("eyeHeal"),
+  eyeScanPower: cap("eyePower", "port"),
+  eyeScanAlign: cap("eyeAlign"),
   fpgaPeek: read("fpgaPeek", "addr", "len"),
   fpgaPoke: read("fpgaPoke", "addr", "bytes"),
   drpAccess: read("drp", "port", "addr", "write", "di"),

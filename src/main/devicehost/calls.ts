@@ -2,6 +2,7 @@
 
 import { setImmediate as afterReply } from "node:timers/promises";
 import { GENERATOR_TAKEN } from "../../core/benchlock.ts";
+import { speedChosen } from "../../core/droppedlink.ts";
 import { BEING_WRITTEN } from "../../core/flashwrite.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -41,6 +42,8 @@ const ALWAYS: ReadonlySet<string> = new Set([
 /** Their answer can say why; the others fail with the same sentence. */
 const SAYS_WHY: ReadonlySet<string> = new Set([
   "cap start",
+  "cap eyePower",
+  "cap eyeAlign",
   "cap stopLeftover",
   "cap timingSet",
   "diag syncSet",
@@ -115,7 +118,9 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
   if (method === "restart") expectRestart(entry);
   const changed = RENEWS.get(method);
   if (changed) renew(entry, changed);
-  return operation(entry.device, ...args);
+  const answer = operation(entry.device, ...args);
+  if (method === "setSpeedMode" && answer === true) speedChosen(entry.info.mac, args[0] as number);
+  return answer;
 }
 
 function diagCall(entry: UnitEntry, op: string, args: unknown[]): unknown {

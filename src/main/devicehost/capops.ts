@@ -24,6 +24,7 @@ import { startCapture, stopCapture } from "./diskcapture.ts";
 import { captureLost } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
+import { alignRing, powerSampler, releaseReceivers } from "./eyescan.ts";
 import { scan, writersChanged } from "./scan.ts";
 import { benchCaptures } from "./stabilitybench.ts";
 import { startUpdate, updateProgress } from "./update.ts";
@@ -38,6 +39,8 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   stopLeftover,
   eyeRead,
   eyeHeal,
+  eyePower: powerSampler,
+  eyeAlign: alignRing,
   eepromRead: ({ device: unit }, offset, length) => device.eepromRead(unit, offset, length),
   eepromErase: (entry) => device.eepromErase(entry.device),
   eepromEraseConfig: (entry) => device.eepromEraseConfig(entry.device),
@@ -133,8 +136,7 @@ async function memStop(entry: UnitEntry): Promise<boolean> {
 
 /** A window that died in a scan left the unit as that had it, and maybe a memory capture armed. */
 async function eyeHeal(entry: UnitEntry): Promise<boolean> {
-  if (memcapture.heldElsewhere(entry.info.mac)) return false; // another program's scan
-  const { silenced } = device.eyeScanHeal(entry.device);
+  const { silenced } = releaseReceivers(entry);
   return !silenced || memStop(entry);
 }
 

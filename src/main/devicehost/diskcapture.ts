@@ -11,7 +11,7 @@ import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import { captureMetadata } from "./capturetexts.ts";
 import { captureBegan, followCapture } from "./diskrun.ts";
-import { type UnitEntry, units } from "./entry.ts";
+import type { UnitEntry } from "./entry.ts";
 import { META_DRIVER } from "./gates.ts";
 import { withoutReadings } from "./turns.ts";
 
@@ -88,10 +88,9 @@ async function stop(entry: UnitEntry): Promise<boolean> {
   return stopped;
 }
 
-/** Ends the captures begun here, so that what their caches hold reaches the disk. */
-export async function stopCaptures(): Promise<void> {
-  const begun = [...units.values()].filter(({ diskCapture }) => diskCapture);
-  await Promise.allSettled(begun.map(stop));
+/** Ends the unit's capture, if one was begun here, so that what its cache holds reaches the disk. */
+export async function endOwnCapture(entry: UnitEntry): Promise<void> {
+  if (entry.diskCapture) await stop(entry).catch(() => {});
 }
 
 /** Leaves the unit as a memory capture expects it, and its stream to tunnel termination. */

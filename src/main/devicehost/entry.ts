@@ -39,6 +39,10 @@ export interface UnitEntry {
   memPreemptible?: boolean;
   ringFlushes?: number;
 
+  // eyescan
+  /** False since a link was dropped, true since the capture's ring was emptied after it. */
+  ringAligned?: boolean;
+
   // events
   log?: Event[];
   logFresh?: Event[];

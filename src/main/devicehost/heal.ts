@@ -8,6 +8,7 @@ import * as tunnelend from "../../core/tunnelend.ts";
 import * as device from "../device/index.ts";
 import { giveBackAside } from "../selftest/leftaside.ts";
 import type { UnitEntry } from "./entry.ts";
+import { endEyeScan } from "./eyescan.ts";
 
 /**
  * For a unit just found: no work of this process can be under way in it. Each step sees for itself
@@ -24,15 +25,6 @@ export function heal(entry: UnitEntry): void {
 
 const isCapturedElsewhere = ({ info }: UnitEntry) => memcapture.heldElsewhere(info.mac);
 
-/** The Link Scope silences the capture while it sweeps, and holds the receivers' equalisers. */
-function endEyeScan(entry: UnitEntry): void {
-  if (isCapturedElsewhere(entry)) return;
-  const { silenced, held } = device.eyeScanHeal(entry.device);
-  const { id } = entry.info;
-  if (silenced) console.log(`[device ${id} was left with its capture branches silenced - cleared]`);
-  if (held) console.log(`[device ${id} was left with its equalisers held - released]`);
-}
-
 /** The first bitstream whose capture ring can be held. */
 const FPGA_RING_HOLD = 421;
 
@@ -45,7 +37,7 @@ function releaseRing(entry: UnitEntry): void {
 }
 
 /** Tunnel termination arms the stage again when it is still wanted. */
-function clearTunnelCut({ device: unit, info }: UnitEntry): void {
+export function clearTunnelCut({ device: unit, info }: UnitEntry): void {
   if (!hwAble({ info }) || tunnelend.watchedElsewhere(info.mac)) return;
   for (const base of CUT_REGISTERS) {
     if (device.fpgaPeek(unit, base)?.[0]) {

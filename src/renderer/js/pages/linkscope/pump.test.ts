@@ -68,7 +68,11 @@ const unitAnswers = {
     if (write) transceiver.set(key, word);
     return { data: transceiver.get(key) ?? 0, timeout: false };
   },
-  setSpeed: () => true,
+  eyeScanPower(_: number, port: number) {
+    transceiver.set(`${port}:82`, 0x20);
+    return new Promise((resolve) => setTimeout(resolve, 2500, { ok: true }));
+  },
+  eyeScanAlign: () => ({ ok: true, emptied: true }),
   memCapStart() {
     registers.set(0x0120, (registers.get(0x0120) ?? 0) & ~0x08); // as the firmware does
     return true;
@@ -87,7 +91,7 @@ const unitAnswers = {
   },
 } satisfies Partial<Record<keyof Bridge, unknown>>;
 
-const WATCHED = /^(setSpeed|memCap(Start|Stop)|eyeScan(Start|Abort)|fpgaPoke)$/;
+const WATCHED = /^(memCap(Start|Stop)|eyeScan(Start|Abort|Power|Align)|fpgaPoke)$/;
 
 let scopes: Scope[];
 
@@ -169,33 +173,37 @@ it.each([490, 460, 410])("build %i: an eye, and the unit as it was", async (fpga
   expectUntouched();
 });
 
-it("the link is dropped once, and waited for", async () => {
+const drops = () => calls.filter((call) => call.startsWith("eyeScanPower"));
+
+it("the link is dropped once, and waited for before the ring is emptied", async () => {
   transceiver.set("0:82", 0);
   const scope = open(490);
   await seconds(2);
-  for (const expected of [2, 2]) {
+  for (const dropped of [1, 0]) {
+    calls = [];
     scan(scope, scope.ports[0], "quick");
     await seconds(15);
     expect(scope.ports[0].finished).not.toBeNull();
-    expect(calls.filter((call) => call.startsWith("setSpeed"))).toHaveLength(expected);
+    expect(drops()).toHaveLength(dropped);
+    expect(calls.filter((call) => call.startsWith("eyeScanAlign"))).toHaveLength(1);
   }
 });
 
-it.each([
-  ["capture", { capture: { running: true } }, null],
-  ["bench", {}, { config: { capture: true } }],
-])("a running %s keeps the link from being dropped", async (_, reading, bench) => {
-  transceiver.set("0:82", 0);
-  answers.tsmonGet = bench;
-  const scope = open(490);
-  await seconds(2);
-  scan(scope, scope.ports[0], "quick");
-  await seconds(0.9); // the equalisers are held by then
-  takeReading(scope, up(reading as Partial<Reading>));
-  await seconds(3);
-  expect(scope.ports[0].said?.values?.e).toMatch(/^the first scan .* drops the port's link/);
-  expect(calls.join()).not.toContain("setSpeed");
-});
+it.each(["eyeScanPower", "eyeScanAlign"] as const)(
+  "a capture that keeps %s from the unit ends the scan, which says so",
+  async (name) => {
+    transceiver.set("0:82", 0);
+    const error = "the first scan since the unit started drops the port's link";
+    answers[name] = { error };
+    const scope = open(490);
+    await seconds(2);
+    scan(scope, scope.ports[0], "quick");
+    await seconds(10);
+    expect(scope.ports[0].said?.values?.e).toBe(error);
+    expect(sweeps()).toEqual([]);
+    expectUntouched();
+  },
+);
 
 it("a scan that follows a stopped one is not planned for the speed that drops the link", async () => {
   transceiver.set("0:82", 0);
@@ -209,20 +217,7 @@ it("a scan that follows a stopped one is not planned for the speed that drops th
   scan(scope, a, "deep");
   expect(a.scan?.looks).toHaveLength(16);
   await seconds(10);
-  expect(calls.filter((call) => call.startsWith("setSpeed"))).toHaveLength(2);
-});
-
-it("a speed that is not taken back is tried again, and the next scan drops the link anew", async () => {
-  transceiver.set("0:82", 0);
-  answers.setSpeed = (_: number, __: number, oneGig: boolean) => oneGig;
-  const scope = open(490);
-  await seconds(2);
-  scan(scope, scope.ports[0], "quick");
-  await seconds(15);
-  expect(calls.filter((call) => call === "setSpeed [0,false]")).toHaveLength(3);
-  expect(scope.ports[0].said?.text).toBe("scan failed: {e}");
-  expect(transceiver.get("0:82")).toBe(0);
-  expectUntouched();
+  expect(drops()).toHaveLength(1);
 });
 
 it.each([

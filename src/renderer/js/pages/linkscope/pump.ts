@@ -100,7 +100,8 @@ async function serve(pump: Pump, port: ScopePort): Promise<void> {
   if (!scan || mustWait(scope, port)) return;
   if (isRefused(scope, port)) return;
   if (!armed.has(port)) {
-    if (await arm(scope, port, pump.calls)) await stream.realign();
+    await arm(scope, port, pump.calls);
+    await stream.realign();
     armed.add(port);
   }
   if (port.scan !== scan) return;

@@ -1,11 +1,6 @@
 /** The way that eyes take from the unit to the window. It depends on the bitstream. */
 
-import {
-  ENABLES,
-  RING,
-  RING_WRITER_HELD,
-  SILENCED,
-} from "../../../../core/shared/scanregisters.ts";
+import { ENABLES, SILENCED } from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
 import type { PortIndex } from "../../ui.ts";
 import { EyeReader } from "./eyeframe.ts";
@@ -26,7 +21,7 @@ export interface EyeStream {
   open(): Promise<void>;
   /** Gives the reader what has come. Answers how many bytes that were; null when nobody answered. */
   read(): Promise<number | null>;
-  /** A link that dropped leaves the capture ring unaligned, and sweeps without a frame. */
+  /** Once a link has dropped, no frame comes before the unit's capture ring was emptied. */
   realign(): Promise<void>;
 }
 
@@ -56,12 +51,6 @@ export function createStream(
       if (!taken?.data.length) break;
     }
     reader.empty();
-  }
-
-  async function flush(): Promise<void> {
-    await calls.setBits(RING, RING_WRITER_HELD, RING_WRITER_HELD, "flush hold");
-    await pause(35);
-    await calls.setBits(RING, RING_WRITER_HELD, 0, "flush release");
   }
 
   async function startCapture(): Promise<void> {
@@ -109,7 +98,7 @@ export function createStream(
     },
 
     async realign() {
-      await flush();
+      if (!(await calls.alignRing()).emptied) return;
       await pause(300);
       await drain();
     },

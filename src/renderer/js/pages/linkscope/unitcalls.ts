@@ -1,11 +1,14 @@
 /** The calls on the unit that a scan makes. None may hold it up for good, so each has its time. */
 
+import type { Done } from "../../../../core/shared/bridge.ts";
 import type { EyeScanSettings } from "../../../../core/shared/unitrecords.ts";
 import type { PortIndex } from "../../ui.ts";
 
 const ANSWER_MS = 5000;
 const SHORT_MS = 3000;
 const CHANGE_MS = 6000;
+/** A speed that the unit does not take back at once is tried again. */
+const DROP_MS = 20_000;
 
 /** The device host is gone for a moment, or the unit for longer. */
 export const UNANSWERED = "The device stopped answering. It restarts on its own - try again.";
@@ -20,6 +23,12 @@ async function within<Answer>(ms: number, label: string, call: Promise<Answer>):
   } finally {
     clearTimeout(timer);
   }
+}
+
+function done<Answer>(answer: Done<Answer> | null): Answer {
+  if (!answer) throw new Error(UNANSWERED);
+  if (answer.error !== undefined) throw new Error(answer.error);
+  return answer;
 }
 
 export function createUnitCalls(id: number) {
@@ -53,10 +62,10 @@ export function createUnitCalls(id: number) {
       return answer.data;
     },
 
-    setSpeed: (port: PortIndex, oneGig: boolean) =>
-      within(CHANGE_MS, "speed change", kelvane.setSpeed(id, port, oneGig)),
+    powerSampler: async (port: PortIndex) =>
+      done(await within(DROP_MS, "speed change", kelvane.eyeScanPower(id, port))),
 
-    bench: () => within(ANSWER_MS, "bench query", kelvane.tsmonGet(id, 1, 1)),
+    alignRing: async () => done(await within(ANSWER_MS, "ring flush", kelvane.eyeScanAlign(id))),
 
     startSweep: (request: EyeScanSettings) =>
       within(CHANGE_MS, "kick", kelvane.eyeScanStart(id, request)),

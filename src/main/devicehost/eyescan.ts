@@ -1,0 +1,101 @@
+/**
+ * What a scan of the Link Scope changes in a unit for a while. It is done, and undone, here: the window
+ * that asks for it may be gone by then.
+ */
+
+import { setTimeout as sleep } from "node:timers/promises";
+import { droppedLink } from "../../core/droppedlink.ts";
+import * as memcapture from "../../core/memcapture.ts";
+import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
+import type { Done } from "../../core/shared/bridge.ts";
+import * as device from "../device/index.ts";
+import { type UnitEntry, units } from "./entry.ts";
+
+/** Before the sections, eyes come through a memory capture of the scan's own. */
+const needsCapture = ({ info }: UnitEntry) => (info.fpga ?? 0) < FPGA_SECTIONS;
+
+const CAPTURED =
+  "the first scan since the unit started drops the port's link - stop the capture that is running first";
+
+const PMA_RSV2 = 0x082;
+/** Power for the second sampler. It takes effect at the next change of speed. */
+const SAMPLER_POWER = 0x0020;
+
+function setSamplerPower({ device: unit }: UnitEntry, port: number, on: boolean): boolean {
+  const found = device.drp(unit, port, PMA_RSV2);
+  if (!found || found.timeout) return false;
+  const word = on ? found.data | SAMPLER_POWER : found.data & ~SAMPLER_POWER;
+  return device.drp(unit, port, PMA_RSV2, true, word)?.timeout === false;
+}
+
+const OTHER_SPEED_MS = 2500;
+const TRIES = 3;
+const AGAIN_MS = 1000;
+
+/** Runs the port at 1 Gb/s for a moment, which resets its transceiver and drops its link. */
+export async function powerSampler(entry: UnitEntry, port: number): Promise<Done> {
+  const { device: unit, info } = entry;
+  let noted = false;
+  let left = false;
+  const isFree = await memcapture.unlessCaptured(entry, needsCapture(entry), () => {
+    noted = droppedLink.leave(info.mac, { port });
+    entry.ringAligned = false;
+    left = setSamplerPower(entry, port, true) && device.setSpeedMode(unit, port, true);
+  });
+  if (!isFree) return { error: CAPTURED };
+  if (left) await sleep(OTHER_SPEED_MS);
+
+  // A link left at the wrong speed would stay down.
+  let isBack = false;
+  for (let tries = 0; tries < TRIES && !isBack; tries++) {
+    if (tries > 0) await sleep(AGAIN_MS);
+    // Somebody chose the port's speed meanwhile, or the unit was found anew and has it back.
+    const isOver = noted && !droppedLink.find(info.mac);
+    if (isOver || units.get(info.id) !== entry) return { ok: true };
+    isBack = device.setSpeedMode(unit, port, false);
+  }
+  if (isBack) droppedLink.remove(info.mac);
+  if (isBack && left) return { ok: true };
+  // Else the next scan would take the power for on, and see nothing but errors.
+  setSamplerPower(entry, port, false);
+  const stays = "the device did not take its speed back - set it on the Ports page";
+  return { error: isBack ? "the device refused the speed change" : stays };
+}
+
+/**
+ * Empties the capture ring, which a link that dropped leaves unaligned: sweeps then bring nothing. A
+ * host that has just started does not know whether one did.
+ */
+export async function alignRing(entry: UnitEntry): Promise<Done<{ emptied: boolean }>> {
+  if (entry.ringAligned) return { ok: true, emptied: false };
+  const emptied = await memcapture.unlessCaptured(entry, needsCapture(entry), () =>
+    memcapture.ringFlush(entry),
+  );
+  if (!emptied && entry.ringAligned === false) return { error: CAPTURED };
+  if (emptied) entry.ringAligned = true;
+  return { ok: true, emptied };
+}
+
+/** For a unit that this program does not scan any more. */
+export function endEyeScan(entry: UnitEntry): void {
+  const { device: unit, info } = entry;
+  const dropped = droppedLink.find(info.mac);
+  if (dropped && device.setSpeedMode(unit, dropped.port, false)) {
+    droppedLink.remove(info.mac);
+    entry.ringAligned = false;
+    console.log(
+      `[device ${info.id} was left with port ${"AB"[dropped.port]} at 1 Gb/s - set back]`,
+    );
+  }
+  const { silenced, held } = releaseReceivers(entry);
+  if (silenced) {
+    console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
+  }
+  if (held) console.log(`[device ${info.id} was left with its equalisers held - released]`);
+}
+
+/** A scan silences the capture while it sweeps, and holds the receivers' equalisers. */
+export function releaseReceivers(entry: UnitEntry): ReturnType<typeof device.eyeScanHeal> {
+  const isOthers = needsCapture(entry) && memcapture.heldElsewhere(entry.info.mac);
+  return isOthers ? { silenced: false, held: false } : device.eyeScanHeal(entry.device);
+}
