@@ -253,3 +253,20 @@ test("a unit's memory capture has one owner among all users, and what a killed o
   await host.quit();
   expect(JSON.parse(simGet("tap", "state")).capture).toMatchObject({ kind: 0 });
 });
+
+test("a host that ends lets all frames through again, for whoever captures then", async () => {
+  start("tap", "gen");
+  simSet("tap", "traffic.a", "tunnel");
+  await listed(TAP, GENERATOR);
+  const id = host.idOf(TAP);
+  const tunnel = (op: string, ...args: unknown[]) => host.call({ kind: "tun", id, op, args });
+  await tunnel("set", 0, { enabled: true, ip: "10.0.0.5", hw: true });
+  const cuts = { ports: [{ hw: { cutting: true } }, {}] };
+  await soon(async () => expect(await tunnel("get")).toMatchObject(cuts));
+  expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
+  const other = startAnother();
+  await soon(() => other.idOf(TAP));
+  expect(simGet("tap", "reg.0188")).not.toBe("00");
+  await host.quit();
+  expect(simGet("tap", "reg.0188")).toBe("00");
+});

@@ -145,7 +145,8 @@ const ANNOUNCE_MS = 30_000;
 
 async function tick(run: Run): Promise<void> {
   const { unit, paused } = run;
-  if (capture.flashWriter(unit.device.id)) return;
+  // What a closing program has given back stays so.
+  if (paused.has("closing") || capture.flashWriter(unit.device.id)) return;
   if (isTaken(run)) paused.add("another program");
   else paused.delete("another program");
 
