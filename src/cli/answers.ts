@@ -1,6 +1,7 @@
 /** The forms of an answer about a unit. */
 
 import { BEING_WRITTEN } from "../core/flashwrite.ts";
+import { isCaptured } from "../core/memcapture.ts";
 import { RESULT } from "../core/shared/results.ts";
 import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";
@@ -50,6 +51,13 @@ export function refuse(unit: UnitDescription, noun: string): Answer {
 export function failed(unit: UnitDescription, what: string): Answer {
   const error = obstacleOf(unit) ?? what;
   return { ...brief(unit, `Failed: ${error}`, { ok: false, error }), failed: true };
+}
+
+/** For what would spoil the rest of a capture's file: null while nobody captures. */
+export function duringCapture(unit: UnitDescription): Answer | null {
+  const why =
+    "a capture is running, whose file says at its start whether frames have a preamble and an FCS - stop it first";
+  return isCaptured(unit.mac, unit.handle) ? failed(unit, why) : null;
 }
 
 /**

@@ -190,10 +190,13 @@ export function capturesToDisk(handle: number): boolean {
   return state ? state.kind === "disk" : (capture.ddStatus(handle)?.running ?? false);
 }
 
+/** Whether anybody captures. What a closed program left, and what a tunnel endpoint watches, is none. */
+export const isCaptured = (mac: string | null, handle: number): boolean =>
+  lock.ours(mac) || lock.heldElsewhere(mac) || capturesToDisk(handle);
+
 /**
  * Does what would cost a capture its frames, unless there is one: then it answers false. None begins
- * meanwhile. What a closed program left, and what a tunnel endpoint watches, is no capture; nor is
- * this process's memory capture, where that is the work's own.
+ * meanwhile. This process's memory capture does not count where it is the work's own.
  */
 export function unlessCaptured(
   unit: CaptureUnit,

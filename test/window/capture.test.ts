@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, expect, it } from "vitest";
 import type { CaptureConfig } from "../../src/core/shared/captureconfig.ts";
-import type { CaptureStateReading, CaptureStatus } from "../../src/core/shared/reading.ts";
+import type { CaptureStateReading, CaptureStatus, Reading } from "../../src/core/shared/reading.ts";
 import type { DeviceFeatures } from "../../src/core/shared/unitrecords.ts";
 import { until } from "../until.ts";
 import { type Answers, closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
@@ -285,21 +285,23 @@ it("changes nothing that another program has set meanwhile, and shows it", async
   expect(features).toMatchObject({ SyncTimestamps: 1, DisablePortB: 1, KeepCRC32Field: 0 });
 });
 
+/** Another program captures into memory. */
+const elsewhere: CaptureStateReading = {
+  kind: "memory",
+  running: true,
+  orphan: false,
+  statsValid: true,
+  startMs: null,
+  atMs: null,
+  sync: 0,
+  received: [1234567, null],
+  accepted: [12, 13],
+  dropped: [0, 0],
+};
+
 it("shows another program's capture, and cuts it off only after a question", async () => {
   await open();
-  const state: CaptureStateReading = {
-    kind: "memory",
-    running: true,
-    orphan: false,
-    statsValid: true,
-    startMs: null,
-    atMs: null,
-    sync: 0,
-    received: [1234567, null],
-    accepted: [12, 13],
-    dropped: [0, 0],
-  };
-  await w.push("onSample", reading(1, { capture: status({}), captureState: state }));
+  await w.push("onSample", reading(1, { capture: status({}), captureState: elsewhere }));
   expect(await text(".chip.state")).toBe("Capturing elsewhere");
   expect(await text(".elsewhere .subtitle")).toMatch(/is running since \?\.$/);
   const cells = await w.page.$$eval(".elsewhere td", (all) => all.map((each) => each.textContent));
@@ -313,13 +315,34 @@ it("shows another program's capture, and cuts it off only after a question", asy
   await w.page.click(stop);
   await w.page.click(".dialog-buttons .danger");
   await w.answered();
-  await w.push("onSample", reading(1, { captureState: { ...state, orphan: true } }));
+  await w.push("onSample", reading(1, { captureState: { ...elsewhere, orphan: true } }));
   await w.page.click(stop);
   await w.answered();
   expect(called("captureStopLeftover").map(({ args }) => args)).toEqual([
     [1, true],
     [1, false],
   ]);
+});
+
+it("keeps what a capture's file says at its start from changing under it", async () => {
+  await open();
+  const guarded = ["Raw frames", "Keep CRC32"];
+  const locked = () =>
+    w.page.$$eval(".capture-page .setting input:disabled", (all) =>
+      all.map((input) => input.ariaLabel),
+    );
+  const push = (more: Partial<Reading>) => w.push("onSample", reading(1, more));
+  const idle = { capture: status({}) };
+  await push({ capture: status({ running: true }) });
+  expect((await locked()).sort()).toEqual(guarded.sort());
+  await w.page.hover(control("Raw frames"));
+  await w.page.waitForSelector("::-p-text(Not during a capture)");
+  await push({ ...idle, captureState: { ...elsewhere, orphan: true } });
+  expect(await locked()).toEqual([]);
+  await push({ ...idle, captureState: { ...elsewhere, kind: "disk" } });
+  expect(await locked()).toHaveLength(2);
+  await push(idle);
+  expect(await locked()).toEqual([]);
 });
 
 it("takes a reading once, though the page gets it again when it is shown", async () => {

@@ -5,7 +5,7 @@ import { type DeviceFeatures, FIXED_SLICE } from "../../core/shared/unitrecords.
 import * as capture from "../../main/capture.ts";
 import { pktgenStatus, pktgenStop } from "../../main/device/index.ts";
 import { hasGenerator } from "../../main/devicehost/describe.ts";
-import { brief, failed, report, undone } from "../answers.ts";
+import { brief, duringCapture, failed, report, undone } from "../answers.ts";
 import { die, given, inRange, type Options } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { type FeatureField, featuresOf, ppsScaleOf, stateWord, turn } from "../featureblock.ts";
@@ -106,6 +106,8 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
   const saved = given(opts, "save");
   if (changes.length === 0 && delay === undefined && !saved) return die("nothing to set");
 
+  const refusal = block.KeepCRC32Field !== asRead.KeepCRC32Field && duringCapture(unit);
+  if (refusal) return refusal;
   if (changes.length > 0 && !(await write(unit, block, asRead))) {
     return failed(unit, "the device refused the write");
   }

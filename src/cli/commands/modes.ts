@@ -1,6 +1,6 @@
 import { speedChosen } from "../../core/droppedlink.ts";
 import * as capture from "../../main/capture.ts";
-import { report, undone } from "../answers.ts";
+import { duringCapture, report, undone } from "../answers.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { rateWord, TRAFFIC_MODES } from "../labels.ts";
@@ -11,7 +11,10 @@ async function rawframe({ opts, words: [word = "show"] }: Call): Promise<Answer>
   const noun = "raw frame capture";
   const unit = await pick(opts);
   if (word === "on" || word === "off") {
-    if (!capture.rawFrameSet(unit.handle, word === "on")) return undone(unit, noun);
+    const on = word === "on";
+    const refusal = capture.rawFrameGet(unit.handle) === !on && duringCapture(unit);
+    if (refusal) return refusal;
+    if (!capture.rawFrameSet(unit.handle, on)) return undone(unit, noun);
   } else if (word !== "show") {
     return die("rawframe: show, on or off");
   }

@@ -1,5 +1,12 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { simFail, useScenario } from "../../../sim/control.ts";
+import { captureToDisk } from "../../../sim/diskcapture.ts";
+import { until } from "../../../test/until.ts";
+import * as capturelock from "../../core/capturelock.ts";
+import { isCaptured } from "../../core/memcapture.ts";
 import { answer, lines, run, TAP } from "../testing.ts";
 
 beforeEach(() => useScenario({}));
@@ -55,6 +62,29 @@ test("what a refused write was followed by is left undone", async () => {
     output: `${TAP}: Failed: the device refused the write\n`,
   });
   expect(await answer("features")).toMatchObject({ antennaDelay: 0 });
+});
+
+test("what a capture's file says of its frames stays so until that has ended", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "kelvane-settings-"));
+  const settings = { seconds: 1, size: 0, files: 1, ring: false, raw: false, microburst: false };
+  const mac = TAP.split(" ").at(-1) ?? "";
+  const captures = [
+    async () => capturelock.take(mac), // into memory, as every program does
+    () => captureToDisk(mac, folder, settings),
+  ];
+  for (const begin of captures) {
+    const ended = begin();
+    const refused = { code: 1, output: expect.stringContaining(`${TAP}: Failed: a capture is`) };
+    await until(() => isCaptured(mac, 0));
+    expect(await run("rawframe on")).toEqual(refused);
+    expect(await run("features set --keepcrc32 off --inline")).toEqual(refused);
+    const harmless = ["rawframe off", "features set --keepcrc32 --keepcrcerrors"];
+    for (const line of harmless) expect(await run(line)).toMatchObject({ code: 0 });
+    await ended;
+    capturelock.release(mac);
+  }
+  expect(await answer("rawframe on")).toMatchObject({ rawFrame: true });
+  rmSync(folder, { recursive: true });
 });
 
 test("the saved configuration marks what runs otherwise", async () => {

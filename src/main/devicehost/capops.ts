@@ -45,8 +45,18 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   eepromErase: (entry) => device.eepromErase(entry.device),
   eepromEraseConfig: (entry) => device.eepromEraseConfig(entry.device),
   featuresSet: (entry, features, asRead) =>
-    onCached(entry, (handle) => writeFeatures({ handle, mac: entry.info.mac }, features, asRead)),
+    onCached(entry, (handle) => {
+      const { mac } = entry.info;
+      const reachesFile = features.KeepCRC32Field !== asRead.KeepCRC32Field;
+      if (reachesFile && memcapture.isCaptured(mac, handle)) return false;
+      return writeFeatures({ handle, mac }, features, asRead);
+    }),
   featuresSave: (entry) => onCached(entry, capture.featuresSave),
+  rawFrameSet: async (entry, on) => {
+    const handle = await memcapture.ddHandleOf(entry);
+    const isFree = handle !== null && !memcapture.isCaptured(entry.info.mac, handle);
+    return isFree && capture.rawFrameSet(handle, on);
+  },
   timingSet: setClock,
 
   fwUpdateStart: async (entry, path, kind) => {
@@ -87,7 +97,6 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   antennaDelayGet: onHandle(capture.antennaDelay, null),
 
   // One order to the library each.
-  rawFrameSet: onHandle(capture.rawFrameSet, false),
   portsSpeedSet: onHandle(capture.setPortsSpeed, false),
   typeRecordSet: onHandle(capture.typeRecordSet, false),
   flashErase: onHandle(eraseFlash, false),

@@ -102,6 +102,7 @@ export function createCapture(context: PageContext): CapturePage {
     onSample(reading) {
       if (reading.selfTest) return;
       status.take(reading);
+      format.take(reading);
     },
 
     onTheme: plan.refresh,

@@ -1,6 +1,7 @@
 /** What the unit stamps into the traffic it captures, and what each file carries beside it. */
 
 import type { CaptureConfig } from "../../../../core/shared/captureconfig.ts";
+import type { Reading } from "../../../../core/shared/reading.ts";
 import { type DeviceFeatures, FIXED_SLICE } from "../../../../core/shared/unitrecords.ts";
 import { createFeatureForm } from "../../featureform.ts";
 import { featureCalls } from "../../features.ts";
@@ -8,11 +9,15 @@ import { t } from "../../i18n.ts";
 import { has, OPT } from "../../opts.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext } from "../../types.ts";
-import { card, cardTitle, el, frow, saveButton, setText, switchLine } from "../../ui.ts";
+import { card, cardTitle, el, frow, saveButton, setText, setTip, switchLine } from "../../ui.ts";
 import { FIXED_SLICING, OWNED, SWITCHES } from "./features.ts";
 import { createTimestampPlugin } from "./timestampplugin.ts";
 
 type FormatSettings = Pick<CaptureConfig, "rawFrame" | "stats" | "microburst">;
+
+/** Changed in the middle of a capture, the rest of its file would be misread. */
+const FIXED =
+  "Not during a capture: its file says at the start whether frames have a preamble and an FCS.";
 
 export function createFormat(context: PageContext) {
   const id = context.deviceId();
@@ -34,6 +39,7 @@ export function createFormat(context: PageContext) {
     };
   });
   const slicing = switches.find(({ field }) => field === "Slicing");
+  const keepFcs = switches.find(({ field }) => field === "KeepCRC32Field");
   const length = el("input", { type: "number", value: 0, min: 0, max: 65535 });
   for (const moment of ["input", "change"]) length.addEventListener(moment, () => form.edited());
   const lengthRow = frow("Slice length (bytes):", null, length);
@@ -134,7 +140,16 @@ export function createFormat(context: PageContext) {
     const [told, raw] = await Promise.all([form.load(), kelvane.rawFrameGet(id)]);
     if (!told || turns !== before) return;
     rawFrames.input.checked = raw === true;
-    rawFrames.input.disabled = raw === null;
+    tellsRaw = raw !== null;
+    guardFile();
+  }
+
+  let tellsRaw = true;
+  let captured = false;
+  function guardFile(): void {
+    rawFrames.input.disabled = captured || !tellsRaw;
+    if (keepFcs) keepFcs.input.disabled = captured;
+    for (const line of [rawFrames, keepFcs]) if (line) setTip(line.row, captured ? t(FIXED) : "");
   }
 
   /** The driver may have been renewed since the page was last shown. */
@@ -162,6 +177,13 @@ export function createFormat(context: PageContext) {
       el("div", { class: "actions" }, save, refusal),
     ),
     load,
+
+    take({ capture, captureState }: Reading): void {
+      if (capture === undefined && captureState === undefined) return;
+      const { kind = "none", orphan } = captureState ?? {};
+      captured = !!capture?.running || (kind !== "none" && !orphan);
+      guardFile();
+    },
 
     /** A typed length waits for Save or a switch, but a capture is cut as the page says. */
     async writeLength(): Promise<boolean> {
