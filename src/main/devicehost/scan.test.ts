@@ -18,6 +18,7 @@ const bus = vi.hoisted(() => ({
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: -1500, post: vi.fn() }));
+vi.mock("./heal.ts", () => ({ heal: vi.fn() }));
 vi.mock("../features.ts", () => ({ quiet: vi.fn() }));
 vi.mock("../capture.ts", () => ({
   deviceIds: () => bus.ids,
@@ -48,7 +49,6 @@ vi.mock("../device/index.ts", () => ({
     return { driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga };
   },
   forgetTable: () => {},
-  eyeScanHeal: () => ({ silenced: false, held: false }),
   mac({ id }: { id: number }) {
     bus.look();
     return `00:00:00:00:0${bus.batch}:0${id}`;
