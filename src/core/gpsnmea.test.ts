@@ -137,3 +137,18 @@ it("loses no satellite from sight over half a round of sentences, or a damaged o
   hear(state, "GPGSV,1,1,01,05,10,050,30,1");
   expect(inView(state)).toEqual(["GPS 5"]);
 });
+
+it("a satellite is in view for as long as one of its signals lists it", () => {
+  const first = "GPGSV,1,1,02,05,62,120,44,07,35,210,38,1";
+  const second = "GPGSV,1,1,02,05,62,120,47,07,35,210,,8";
+  const state = told(first, second);
+  for (const sentence of [first, "GPGSV,1,1,01,05,62,120,47,8"]) {
+    hear(state, sentence);
+    expect(state.satellites().map(({ prn, inView, snr }) => [prn, inView, snr])).toEqual([
+      [5, true, 47],
+      [7, true, 38],
+    ]);
+  }
+  hear(state, "GPGSV,1,1,01,05,62,120,44,1");
+  expect(inView(state)).toEqual(["GPS 5"]);
+});

@@ -24,12 +24,15 @@ const SBAS_OFFSET = 87;
 
 const LONGEST_UNSEEN_MS = 5000;
 
+/** The head of a sentence has as many. */
+const SATELLITE_FIELDS = 4;
+
 interface Listed extends Pick<GpsSatellite, "system" | "prn" | "elev" | "az" | "snr"> {
   seenAt: number;
   stale: boolean;
 }
 
-/** What the sentences of one talker list, by the satellite's number there. */
+/** What the sentences of one talker list of one signal, by the satellite's number there. */
 interface View {
   readonly satellites: Map<number, Listed>;
   /** The numbers that the present round of sentences has listed. */
@@ -42,26 +45,28 @@ export function createSky() {
   const views = new Map<string, View>();
   const used = new Map<string, ReadonlySet<number>>();
 
-  function viewOf(system: string): View {
-    const view = views.get(system) ?? { satellites: new Map(), round: new Set(), next: 0 };
-    views.set(system, view);
+  function viewOf(name: string): View {
+    const view = views.get(name) ?? { satellites: new Map(), round: new Set(), next: 0 };
+    views.set(name, view);
     return view;
   }
 
   /**
-   * A GSV sentence. A round of them lists every satellite in view; only a whole one tells that
-   * another has gone, for it may be read in two halves or lose a sentence.
+   * A GSV sentence. A round of them lists every satellite in view by one of its signals; only a whole
+   * one tells that another has gone, for it may be read in two halves or lose a sentence.
    */
   function list(talker: string, fields: readonly string[]): void {
     const system = TALKERS.get(talker);
     if (system === undefined) return;
-    const view = viewOf(system);
+    // A receiver of several bands ends each sentence with the signal that it is about.
+    const signal = fields.length % SATELLITE_FIELDS === 1 ? fields.at(-1) : "";
+    const view = viewOf(`${system} ${signal}`);
     const [, sentences, sentence] = fields.map(count);
     if (sentence === 1) view.round = new Set();
     const continues = sentence === 1 || sentence === view.next;
     view.next = continues && sentence ? sentence + 1 : 0;
 
-    for (let at = 4; at + 3 < fields.length; at += 4) {
+    for (let at = 4; at + 3 < fields.length; at += SATELLITE_FIELDS) {
       const number = amount(fields[at]);
       if (number === null) continue;
       const [elev = null, az = null, snr = null] = fields.slice(at + 1, at + 4).map(amount);
@@ -93,15 +98,19 @@ export function createSky() {
   /** All that were ever listed: none changes its place when it sets. */
   function satellites(maxAgeMs = LONGEST_UNSEEN_MS): GpsSatellite[] {
     const now = performance.now();
-    const listed = [...views.values()].flatMap((view) => [...view.satellites.values()]);
-    const order = (system: string) => (SYSTEMS as readonly string[]).indexOf(system);
-    return listed
-      .map(({ system, prn, elev, az, snr, seenAt, stale }) => {
+    const merged = new Map<string, GpsSatellite>();
+    for (const { satellites } of views.values()) {
+      for (const { system, prn, elev, az, snr, seenAt, stale } of satellites.values()) {
         const inView = !stale && now - seenAt <= maxAgeMs;
         const isUsed = inView && !!used.get(system)?.has(prn);
-        return { system, prn, elev, az, inView, snr: inView ? snr : null, used: isUsed };
-      })
-      .sort((a, b) => order(a.system) - order(b.system) || a.prn - b.prn);
+        const listed = { system, prn, elev, az, inView, snr: inView ? snr : null, used: isUsed };
+        const key = `${system} ${prn}`;
+        const other = merged.get(key);
+        merged.set(key, other ? better(other, listed) : listed);
+      }
+    }
+    const order = (system: string) => (SYSTEMS as readonly string[]).indexOf(system);
+    return [...merged.values()].sort((a, b) => order(a.system) - order(b.system) || a.prn - b.prn);
   }
 
   function summary(): Record<string, GpsSystem> {
@@ -115,6 +124,12 @@ export function createSky() {
   }
 
   return { list, use, satellites, summary };
+}
+
+/** Of a satellite that two signals list, the one that is received, or received better. */
+function better(one: GpsSatellite, other: GpsSatellite): GpsSatellite {
+  if (one.inView !== other.inView) return one.inView ? one : other;
+  return (other.snr ?? -1) > (one.snr ?? -1) ? other : one;
 }
 
 function sumUp(seen: readonly GpsSatellite[]): GpsSystem {
