@@ -11,7 +11,7 @@ const START = 1_798_606_800_000_000_000n;
 
 let waiting: Buffer | null = null;
 vi.mock("./memcapture.ts", () => ({
-  ownsCapture: () => false,
+  captureRefusal: async () => null,
   memStart: async () => true,
   memRead() {
     const bytes = waiting;

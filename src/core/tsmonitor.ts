@@ -47,6 +47,8 @@ const REG_TSL = 0x01f6;
 const LATCH_EVERY_MS = 500;
 const SYNC_EVERY_MS = 2000;
 const READS_PER_STEP = 16;
+/** A new source of the timestamps has set them right by then. */
+const STEP_MS = 3000;
 
 const NOT_ARMED = "the memory capture would not arm - is a capture already running on this device?";
 
@@ -74,6 +76,11 @@ export class TsMonitor<Unit extends MonitoredUnit> {
   #references = new Latches(0);
   #bySource = perSource(() => new Stat(0));
   #syncKey: SyncSource["key"] | null = null;
+  /**
+   * What was measured since the source of the timestamps was last looked up. It counts once that is
+   * found unchanged: another source makes them take a step.
+   */
+  #unproven: (() => void)[] = [];
 
   #genRunning = false;
   /** The latch control as the unit had it, and as the run wants it. */
@@ -159,11 +166,13 @@ export class TsMonitor<Unit extends MonitoredUnit> {
     this.#references = new Latches(window);
     this.#bySource = perSource(() => new Stat(Math.min(window, 3600)));
     this.#syncKey = null;
+    this.#unproven = [];
   }
 
-  /** Takes no frames for so long, because the timestamps are about to make a step. */
+  /** Takes no frames for so long, because the timestamps make a step. */
   hold(ms: number): void {
-    this.#holdUntil = performance.now() + ms;
+    this.#holdUntil = Math.max(this.#holdUntil, performance.now() + ms);
+    this.#unproven = [];
     for (const spacing of this.#interfaces.values()) spacing.interrupt();
     this.#references.interrupt();
   }
@@ -179,10 +188,20 @@ export class TsMonitor<Unit extends MonitoredUnit> {
     for (let reads = 0; reads < READS_PER_STEP; reads++) {
       const bytes = memcapture.memRead(this.unit);
       if (!bytes?.length) return;
+      const frames: (readonly [iface: number, ts: bigint])[] = [];
       this.#read(bytes, (_frame, iface, high, low) => {
-        if (!held) this.#frame(iface, (BigInt(high) << 32n) | BigInt(low));
+        if (!held) frames.push([iface, (BigInt(high) << 32n) | BigInt(low)]);
+      });
+      this.#measured(() => {
+        for (const [iface, ts] of frames) this.#frame(iface, ts);
       });
     }
+  }
+
+  /** A unit without latches has nothing that would tell a change of the source. */
+  #measured(count: () => void): void {
+    if (this.latches) this.#unproven.push(count);
+    else count();
   }
 
   #frame(iface: number, ts: bigint): void {
@@ -200,22 +219,28 @@ export class TsMonitor<Unit extends MonitoredUnit> {
     const now = performance.now();
     this.#nextLatch = now + LATCH_EVERY_MS;
     const status = readStatus(unit);
-    if (now >= this.#nextSync) {
+    const looksAtAll = now >= this.#nextSync;
+    if (looksAtAll) {
       this.#nextSync = now + SYNC_EVERY_MS;
       this.#ntp = readNtpMode(unit);
       this.#override = readOverride(unit);
     }
-    this.#syncKey = syncSource(status, this.#ntp, hasTimingBoard(unit), this.#override).key;
+    const { key } = syncSource(status, this.#ntp, hasTimingBoard(unit), this.#override);
+    if (this.#syncKey !== null && key !== this.#syncKey) this.hold(STEP_MS);
+    else if (looksAtAll) for (const count of this.#unproven.splice(0)) count();
+    this.#syncKey = key;
     this.#latch("host");
     if (status & STATUS.gpsSeen) this.#latch("gps");
     if (status & STATUS.extSeen && this.extLatch) this.#latch("ext");
-    this.#references.comparePairs();
+    this.#measured(() => this.#references.comparePairs());
   }
 
   #latch(key: Reference): void {
     const { device: unit } = this.unit;
     device.fpgaPoke(unit, REG_TSL_CTRL, [this.#ctrl | WINDOW_BITS[key]]);
-    this.#references.take(key, device.fpgaPeek(unit, REG_TSL, LATCH_BYTES));
+    const latch = device.fpgaPeek(unit, REG_TSL, LATCH_BYTES);
+    const at = performance.now();
+    this.#measured(() => this.#references.take(key, latch, at));
   }
 
   /** `bins` is how many a histogram should have, `tieSpan` how many seconds of arrivals are shown. */

@@ -5,9 +5,10 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
+import { playFrames } from "../../sim/framefiles.ts";
 import { ENDLESS } from "../../src/core/shared/generatorframe.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../src/core/shared/stability.ts";
-import type { SyncState } from "../../src/core/shared/unitrecords.ts";
+import type { DeviceFeatures, SyncState } from "../../src/core/shared/unitrecords.ts";
 import { start as startTool, tool } from "../program/tool.ts";
 import { COPPER, folder, GENERATOR, host, LOOP, soon, start, startAnother, TAP } from "./host.ts";
 
@@ -162,6 +163,37 @@ test("loses none of 20,000 frames a second, and the readings go on", async () =>
   ]);
   const ids = new Set(host.readings.slice(before).map(({ id }) => id));
   expect(ids.size).toBe(host.devices.length);
+});
+
+test("other frames, and a source that changes by itself, leave the figures as they were", async () => {
+  await begin();
+  const features = await host.cap<DeviceFeatures>(tap, "featuresGet");
+  const follow = (SyncTimestamps: number) => {
+    const asRead = { ...features, SyncTimestamps: 1 - SyncTimestamps };
+    return host.cap(tap, "featuresSet", { ...features, SyncTimestamps }, asRead);
+  };
+  await follow(1);
+  await run(tap, { genId: gen, holdTakeover: true });
+  await measured(2000);
+  playFrames("tap", 0, [{ at: 0n, badFcs: false, bytes: Buffer.alloc(60) }], 1, 0);
+  await measured(4000);
+  // The timestamps step from the host's second to that of the GPS.
+  await follow(0);
+  await soon(async () => expect(await diag(tap, "tsGet")).toMatchObject({ sync: { key: "gps" } }));
+  const counted = (await measured(4000)).frames[0]?.overall?.n ?? 0;
+  const { frames, signals } = await measured(counted + 5000);
+  expect(frames.map(({ odd }) => odd > 0).sort()).toEqual([false, true]);
+  for (const { overall, lost, tie } of frames) {
+    expect(lost).toBe(0);
+    // ns; the host's tick alone makes the clock glide so far.
+    expect(overall?.max).toBeLessThan(50);
+    expect(tie?.peakToPeak).toBeLessThan(20);
+  }
+  // ppm, of some 85 that the step would make
+  for (const { clock } of [signals.host, signals.gps]) {
+    expect(clock.overall?.n).toBeGreaterThan(5);
+    expect(Math.max(clock.overall?.max ?? 0, -(clock.overall?.min ?? 0))).toBeLessThan(50);
+  }
 });
 
 test("the source of the timestamps is forced, and the clock set, in the middle of a run", async () => {

@@ -1,6 +1,6 @@
 /** The frames of one interface against a constant rate, second by second. */
 
-import type { ArrivalView } from "../shared/stability.ts";
+import type { ArrivalView, StatFigures } from "../shared/stability.ts";
 import { type SecondSums, Stat, tieSlope } from "./stats.ts";
 
 const SECOND_NS = 1e9;
@@ -104,16 +104,9 @@ export class Arrival {
     if (!oldest || !last) return null;
     const shown = this.#closed.filter(({ sec }) => sec > last.sec - span);
     const from = shown[0]?.sec ?? last.sec;
-    let [frames, min, max, ss] = [0, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 0];
-    for (const each of shown) {
-      frames += each.sums.c;
-      min = Math.min(min, each.lo);
-      max = Math.max(max, each.hi);
-      ss += each.ss;
-    }
+    const { n: frames, min, max, sd } = spreadOf(shown);
     const all = new Stat(0, { all: true });
     for (const [value, count] of this.#all) all.addWeighted(value, count);
-    const overall = all.overall();
     return {
       seconds: last.sec - from + 1,
       period: this.#period + tieSlope(this.#sums()),
@@ -121,12 +114,24 @@ export class Arrival {
       min,
       max,
       peakToPeak: max - min,
-      sd: Math.sqrt(ss / frames),
+      sd,
       band: shown.map(({ sec, lo, hi }) => ({ t: sec - from, lo, hi })),
       hist: all.histogram(bins, 0, quantum, true),
-      overall: overall && { ...overall, seconds: last.sec - oldest.sec + 1 },
+      overall: { ...spreadOf(this.#closed), seconds: last.sec - oldest.sec + 1 },
     };
   }
+}
+
+/** Each second's residuals are spread around 0. */
+function spreadOf(seconds: readonly ClosedSecond[]): StatFigures {
+  let [n, min, max, squares] = [0, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 0];
+  for (const { sums, lo, hi, ss } of seconds) {
+    n += sums.c;
+    min = Math.min(min, lo);
+    max = Math.max(max, hi);
+    squares += ss;
+  }
+  return { n, min, max, mean: 0, sd: Math.sqrt(squares / n) };
 }
 
 /**

@@ -32,6 +32,8 @@ class ReferenceState {
   readonly clock: Stat;
   /** The number of the last edge read, and of the last one whose time counts. */
   seq: number | null = null;
+  /** The next edge read may be from before the run, or before the timestamps took a step. */
+  isOld = true;
   prevSeq: number | null = null;
   ts: bigint | null = null;
   phase: number | null = null;
@@ -65,25 +67,24 @@ export class Latches {
     this.#pairs = { "gps-host": pair(), "ext-gps": pair(), "ext-host": pair() };
   }
 
-  /** What was read of a reference's latch. */
-  take(key: Reference, latch: readonly number[] | null): void {
+  /** What was read of a reference's latch, and when, in ms since the process began. */
+  take(key: Reference, latch: readonly number[] | null, at = performance.now()): void {
     const seq = latch?.[0];
     const state = this.#states[key];
     if (!latch || seq === undefined || latch.length < LATCH_BYTES) return;
     if (seq !== latch[LATCH_BYTES - 1] || seq === state.seq) return;
-    if (state.seq === null) {
-      // That edge may be from before the run.
-      state.seq = seq;
+    state.seq = seq;
+    if (state.isOld) {
+      state.isOld = false;
       return;
     }
-    state.seq = seq;
     const ts = Buffer.from(latch).readBigUInt64LE(1);
     if (state.ts !== null && state.prevSeq !== null) {
       const edges = (seq - state.prevSeq) & 0xff;
       const perSecond = Number(ts - state.ts) / edges;
       if (edges <= MOST_EDGES) state.clock.add((perSecond - SECOND_NS) / 1000);
     }
-    Object.assign(state, { ts, prevSeq: seq, phase: phaseNs(ts), at: performance.now() });
+    Object.assign(state, { ts, prevSeq: seq, phase: phaseNs(ts), at });
     state.stat.add(phaseNs(ts));
   }
 
@@ -107,6 +108,7 @@ export class Latches {
     for (const state of Object.values(this.#states)) {
       state.phase = null;
       state.ts = null;
+      state.isOld = true;
     }
   }
 

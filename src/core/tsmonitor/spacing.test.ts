@@ -27,18 +27,32 @@ it("finds the period by itself, whatever else is among the first frames", () => 
   after(...regular(10), 0, -5, 2 * PERIOD);
   expect(view()).toMatchObject({ calibrating: 11, period: null, window: null, hist: null });
   after(...regular(9));
-  expect(view()).toMatchObject({ calibrating: null, period: PERIOD, rate: 1000, lost: 0, odd: 0 });
-  expect(view().overall?.n).toBe(19);
+  expect(view()).toMatchObject({ calibrating: null, period: PERIOD, rate: 1000, lost: 1, odd: 2 });
+  // The last frame is judged by the next.
+  expect(view().overall?.n).toBe(17);
 });
 
 it("counts lost and foreign frames, and keeps both out of the figures", () => {
   const { after, view } = receiver();
-  after(...regular(20));
-  after(3_400_000, 2_500_000);
+  after(...regular(21));
+  after(3_400_000, 2_500_000, PERIOD);
   expect(view()).toMatchObject({ lost: 4, odd: 0, overall: { n: 20 } });
-  after(300_000, 700_000);
-  expect(view()).toMatchObject({ lost: 4, odd: 1, overall: { n: 21 } });
+  after(300_000, 700_000, PERIOD);
+  expect(view()).toMatchObject({ lost: 4, odd: 1, overall: { n: 22 } });
 });
+
+it.each([300_000, 499_999, 500_001, 700_000, 10])(
+  "foreign frames %d ns behind regular ones leave the figures as they were",
+  (gap) => {
+    const { after, view, interrupt } = receiver();
+    const disturbed = [gap, PERIOD - gap];
+    after(...regular(10), ...disturbed, ...regular(3000), ...disturbed, ...regular(3000));
+    expect(view()).toMatchObject({ lost: 0, odd: 2 });
+    interrupt();
+    after(...disturbed, ...regular(3000), ...disturbed, ...regular(10));
+    expect(view()).toMatchObject({ period: PERIOD, lost: 0, overall: { min: 0, max: 0, sd: 0 } });
+  },
+);
 
 it.each([
   [0.5, { lost: 0, odd: 0, overall: { n: 21 } }],
@@ -47,7 +61,7 @@ it.each([
   [1.501, { lost: 1, odd: 0, overall: { n: 20 } }],
 ])("takes a delta of %d periods for what it is", (share, told) => {
   const { after, view } = receiver();
-  after(...regular(20), share * PERIOD);
+  after(...regular(21), share * PERIOD, PERIOD);
   expect(view()).toMatchObject(told);
 });
 
@@ -57,12 +71,13 @@ it("sets each second's frames against a line of their own", () => {
   expect(view().tie).toBeNull();
   after(...regular(3000));
   // A lost frame leaves the others in their places, and so does a step between two seconds.
-  after(2 * PERIOD, ...regular(2500));
+  after(2 * PERIOD, ...regular(2501));
   const { tie } = view(2);
   expect(tie).toMatchObject({ seconds: 2, frames: 2000, band: [{ t: 0 }, { t: 1 }] });
   expect(tie?.peakToPeak).toBeLessThan(0.01);
   expect(tie?.period).toBeCloseTo(PERIOD, 6);
-  expect(tie?.overall).toMatchObject({ n: 5999, min: 0, max: 0, seconds: 6 });
+  expect(tie?.overall).toMatchObject({ n: 5999, seconds: 6 });
+  expect(tie?.overall?.max).toBeCloseTo(0);
   interrupt();
   expect(view()).toMatchObject({ tie: null, lost: 1 });
 });
@@ -70,14 +85,15 @@ it("sets each second's frames against a line of their own", () => {
 it("keeps the last hour of seconds, and tells its spread", () => {
   const { after, view } = receiver(10);
   const delta = 100_000_000;
-  after(...regular(1010, delta));
+  after(...regular(1011, delta));
   // A second with jitter, which then falls out of the hour.
   after(delta + 40, delta - 40, ...regular(30, delta));
   expect(view().tie?.overall?.max).toBeGreaterThan(20);
   for (let i = 0; i < 3600; i++) after(...regular(10, delta));
   const { tie } = view(3600);
   expect(tie?.band).toHaveLength(3600);
-  expect(tie?.overall).toMatchObject({ n: 36_000, min: 0, max: 0, seconds: 3600 });
+  expect(tie?.overall).toMatchObject({ n: 36_000, seconds: 3600 });
+  expect(tie?.overall?.max).toBeLessThan(0.3);
 });
 
 it("tells the spread of frames that come at random times as exactly as that of regular ones", () => {

@@ -10,10 +10,15 @@ const CALIBRATE = 20;
 export class Spacing {
   readonly stat: Stat;
   #arrival = new Arrival();
+  /** The last frame that was judged, and the one behind it, which the next one decides about. */
   #last: bigint | null = null;
+  #waiting: bigint | null = null;
+  /** The first frame of all has been let go: with none before it, a foreign one is not told. */
+  #begun = false;
   /** The first idea of the period, ns; null while it is being found. */
   #ref: number | null = null;
-  #calib: number[] = [];
+  /** The frames that it is found from. */
+  readonly #first: bigint[] = [];
   #lost = 0;
   #odd = 0;
 
@@ -21,18 +26,37 @@ export class Spacing {
     this.stat = new Stat(window, { all: true });
   }
 
-  /** Answers the delta from the frame before when it belongs to the figures. */
+  /** Answers the delta that now belongs to the figures: it ends with the frame before this one. */
   arrive(ts: bigint): number | null {
-    const last = this.#last;
-    this.#last = ts;
-    if (last === null) return null;
-    // Timestamps are beyond what a double holds: only their differences are not.
-    const d = Number(ts - last);
     if (this.#ref === null) {
-      this.#calibrate(d);
+      this.#calibrate(ts);
       return null;
     }
-    const period = this.stat.n > 0 ? this.stat.mean : this.#ref;
+    const waiting = this.#waiting;
+    this.#waiting = ts;
+    if (waiting === null) return null;
+    const period = this.#period(this.#ref);
+    // Timestamps are beyond what a double holds: only their differences are not.
+    if (Math.abs(Number(ts - waiting)) >= 0.5 * period) return this.#judge(waiting, period);
+    // One of the two is foreign. Without a frame before them nothing tells which.
+    this.#odd++;
+    if (this.#last === null) this.#waiting = null;
+    else if (offPlace(waiting - this.#last, period) <= offPlace(ts - this.#last, period)) {
+      this.#waiting = waiting;
+    }
+    return null;
+  }
+
+  #period(ref: number): number {
+    return this.stat.n > 0 ? this.stat.mean : ref;
+  }
+
+  #judge(ts: bigint, period: number): number | null {
+    const last = this.#last;
+    if (this.#begun) this.#last = ts;
+    this.#begun = true;
+    if (last === null) return null;
+    const d = Number(ts - last);
     if (d > 1.5 * period) {
       const steps = Math.round(d / period);
       this.#lost += steps - 1;
@@ -48,19 +72,26 @@ export class Spacing {
     return d;
   }
 
-  #calibrate(d: number): void {
-    if (d > 0) this.#calib.push(d);
-    if (this.#calib.length < CALIBRATE) return;
-    const ref = this.#calib.toSorted((a, b) => a - b)[CALIBRATE / 2] ?? 0;
-    this.#ref = ref;
-    for (const each of this.#calib) {
-      if (each > 0.5 * ref && each < 1.5 * ref) this.stat.add(each);
-    }
+  /** Once the period is known, the frames that told it are judged like all others. */
+  #calibrate(ts: bigint): void {
+    this.#first.push(ts);
+    const deltas = this.#firstDeltas();
+    if (deltas.length < CALIBRATE) return;
+    this.#ref = deltas.sort((a, b) => a - b)[CALIBRATE / 2] ?? 0;
+    for (const each of this.#first.splice(0)) this.arrive(each);
+  }
+
+  #firstDeltas(): number[] {
+    const frames = this.#first;
+    const deltas = frames.slice(1).map((ts, i) => Number(ts - (frames[i] ?? ts)));
+    return deltas.filter((delta) => delta > 0);
   }
 
   /** The timestamps take a step: no delta reaches across it, and no line through the arrivals. */
   interrupt(): void {
     this.#last = null;
+    this.#waiting = null;
+    this.#begun = false;
     this.#arrival = new Arrival();
   }
 
@@ -71,7 +102,7 @@ export class Spacing {
       iface,
       period,
       rate: period && 1e9 / period,
-      calibrating: this.#ref === null ? this.#calib.length : null,
+      calibrating: this.#ref === null ? this.#firstDeltas().length : null,
       calibrateOf: CALIBRATE,
       lost: this.#lost,
       odd: this.#odd,
@@ -80,6 +111,12 @@ export class Spacing {
       tie: this.#arrival.view(span, bins, quantum),
     };
   }
+}
+
+/** How far a frame is from where one is due, in periods, by its time since a regular one. */
+function offPlace(since: bigint, period: number): number {
+  const periods = Number(since) / period;
+  return Math.abs(periods - Math.round(periods));
 }
 
 /** The figures as deviations from a period. */
