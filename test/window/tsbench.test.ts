@@ -56,7 +56,7 @@ async function openBench(answers: Answers, stored = {}): Promise<TestWindow> {
     stored,
     code: `
       import { createStabilityCard } from "./tsbench.ts";
-      const context = { deviceId: () => 0, devices: () => ${JSON.stringify(UNITS)} };
+      const context = { deviceId: () => 0, devices: () => window.listed ?? ${JSON.stringify(UNITS)} };
       const card = createStabilityCard(context as never);
       document.body.replaceChildren(...card.nodes);
       card.mount();
@@ -151,4 +151,23 @@ it("finds a run that goes on, says when other frames come in, and when it is gon
   w.answers.tsmonGet = () => null;
   await poll(w);
   await shows(w, "TIMESTAMP STABILITYstopped");
+  await shows(w, "The run was lost");
+});
+
+it("starts with the chosen generator, under whatever number it is listed now", async () => {
+  const w = await openBench({ tsmonStart: () => ({ error: "the generator is gone" }) });
+  const starts = async (units: readonly unknown[]) => {
+    await w.page.evaluate((listed) => Object.assign(window, { listed }), units);
+    await poll(w);
+    await press(w, "Start");
+    await until(() => w.calls.some(({ method }) => method === "tsmonStart"));
+    const { args } = w.calls.splice(0).find(({ method }) => method === "tsmonStart") ?? {};
+    return args?.[1];
+  };
+  const [tap, other, sender] = UNITS;
+  expect(await starts([tap, other, sender])).toMatchObject({ genId: 2 });
+  expect(await starts([tap, other])).toMatchObject({ genId: -1 });
+  // Its former number is now another unit's.
+  const replugged = [tap, { ...other, id: 2 }, { ...sender, id: 5 }];
+  expect(await starts(replugged)).toMatchObject({ genId: 5 });
 });

@@ -138,6 +138,7 @@ export function createStabilityCard(context: PageContext): StabilityCard {
   async function poll(): Promise<void> {
     if (polling || !controls.isConnected) return;
     polling = true;
+    request.followUnits();
     try {
       let told: StabilitySnapshot | null;
       let span: number;
@@ -146,7 +147,14 @@ export function createStabilityCard(context: PageContext): StabilityCard {
         told = await kelvane.tsmonGet(id, BINS, span);
       } while (span !== arrivalSpan); // its figures would stand under the new one's name
       // What was asked before a start would bring the last run's cards back.
-      if (!busy && (told || running)) render(told);
+      if (!busy && (told || running)) {
+        render(told);
+        if (!told)
+          message.say(
+            t("The run was lost: the unit or the device host was gone for a moment."),
+            "bad",
+          );
+      }
       sync.show(await kelvane.syncGet(id));
     } catch {
       // the next reading asks again
@@ -189,7 +197,7 @@ export function createStabilityCard(context: PageContext): StabilityCard {
   return {
     nodes: [controls, signalCard, clock.root, phases.root],
     mount(): void {
-      request.fillGenerators();
+      request.chooseGenerator();
       void poll();
     },
     poll,

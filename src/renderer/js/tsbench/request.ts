@@ -25,6 +25,12 @@ const PORTS: readonly Option[] = [
   ["b", "Port B"],
 ];
 
+/** No unit has it: the device host then says that the generator is gone. */
+const AWAY = -1;
+
+/** A unit has another id each time it is plugged in. */
+const keyOf = ({ mac, id }: DeviceRecord): string => mac ?? String(id);
+
 const ignore = () => {};
 
 export function createRequest(context: PageContext) {
@@ -36,6 +42,26 @@ export function createRequest(context: PageContext) {
     "In NTP mode a GPS PPS takes the timestamps over. Held off, NTP mode keeps them, and the GPS PPS phase below says how far they are from the GPS - the step a switch would make.",
     false,
   );
+
+  const eligible = () => context.devices().filter(canBench);
+
+  /** The units that are listed now; a chosen one stays while it is away. */
+  function offer(chosen: string): void {
+    const listed = eligible().map(
+      (unit): Option => [keyOf(unit), labelOf(unit, context.deviceId())],
+    );
+    const isAway = chosen !== NO_GENERATOR && !listed.some(([key]) => key === chosen);
+    const away = isAway ? [...generator.options].filter(({ value }) => value === chosen) : [];
+    setOptions(
+      generator,
+      [
+        [NO_GENERATOR, "None - traffic from elsewhere"],
+        ...listed,
+        ...away.map(({ value, text }): Option => [value, text]),
+      ],
+      chosen,
+    );
+  }
 
   return {
     rows: [
@@ -49,22 +75,20 @@ export function createRequest(context: PageContext) {
       hold.row,
     ],
 
-    /** Offers the units that are listed now; a unit that was chosen stays so. */
-    fillGenerators(): void {
-      const units = context.devices().filter(canBench);
-      const others = units.filter(({ id }) => id !== context.deviceId());
+    /** Where no unit is chosen, the likely one is. */
+    chooseGenerator(): void {
+      const others = eligible().filter(({ id }) => id !== context.deviceId());
       const likely = others.find(({ fpgaKind }) => fpgaKind === "generator") ?? others[0];
-      const kept = units.some(({ id }) => String(id) === generator.value);
-      const listed = units.map((unit): Option => [unit.id, labelOf(unit, context.deviceId())]);
-      setOptions(
-        generator,
-        [[NO_GENERATOR, "None - traffic from elsewhere"], ...listed],
-        kept ? generator.value : (likely?.id ?? NO_GENERATOR),
-      );
+      offer(generator.value || (likely ? keyOf(likely) : NO_GENERATOR));
     },
 
+    followUnits: () => offer(generator.value),
+
     read: (): MonitorRequest => ({
-      genId: generator.value === NO_GENERATOR ? null : Number(generator.value),
+      genId:
+        generator.value === NO_GENERATOR
+          ? null
+          : (eligible().find((unit) => keyOf(unit) === generator.value)?.id ?? AWAY),
       rate: Number(rate.value),
       ports: ports.value as MonitorRequest["ports"],
       holdTakeover: hold.input.checked,
