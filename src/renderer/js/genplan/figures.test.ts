@@ -133,5 +133,14 @@ it("between runs on the second the link is idle", () => {
   expect([...rounded([load[0]?.v ?? 0, share, fps])]).toEqual([6.72, 6.72, run]);
   expect(rounded(bands)).toEqual([7.04, 0, 0, 0, 0, 92.96]);
   expect(plan({ run }, 1).bands).toEqual([0, 0, 0, 0, 100, 0]);
-  expect(plan({ run: 1e9 })).toEqual(plan({}));
+
+  const five = Array<SentFrame>(5).fill(frame());
+  expect(plan({ frames: five, run: 7 }).fps).toBe(7);
+  // 20 ms from frame to frame: 50 fit, and the next one takes the next second, too
+  const slow = frame({ gap: [3_124_990, 3_124_990] });
+  const rates = [1, 50, 52, 75, 101].map((run) => plan({ frames: [slow], run }).fps);
+  expect(rates).toEqual([1, 50, 26, 37.5, 101 / 3]);
+  const held = profile({ rateDomain: 0, minWords: 3_124_990, maxWords: 3_124_990 });
+  expect(plan({ profile: held, run: 75 }).fps).toBe(37.5);
+  expect(plan({ profile: profile({ minWords: 64, maxWords: 64 }), run: 1 }).fps).toBe(0);
 });

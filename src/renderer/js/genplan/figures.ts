@@ -7,7 +7,7 @@ import type { SentFrame, TrafficPlanConfig } from "./config.ts";
 import { type JitterEffect, jitterEffect, jitteredWindows, newDraws } from "./jitter.ts";
 import { average, heldSeconds, type Lap, lapOf } from "./lap.ts";
 import { everySecond, loopOf, loopSeconds } from "./loop.ts";
-import { runOf, withIdle } from "./run.ts";
+import { inRuns, withIdle } from "./run.ts";
 import { runningMeans, timeInBands, windowsOf } from "./windows.ts";
 
 export interface PlanFigures {
@@ -31,8 +31,10 @@ export function planFigures(config: TrafficPlanConfig, window: number): PlanFigu
   const { frames, port, profile, run } = config;
   const lap = lapOf(frames, port);
   if (!lap) return null;
-  const figures = profile ? shaped(lap, profile, window) : looped(lap, config, window);
-  return run === null ? figures : withIdle(figures, runOf(frames, port, run), window);
+  const figuresOf = (sent: Lap) =>
+    profile ? shaped(sent, profile, window) : looped(sent, config, window);
+  const endless = figuresOf(lap);
+  return run === null ? endless : withIdle(figuresOf(inRuns(lap, config, run)), endless, window);
 }
 
 /** As many tell how the jitter spreads the loads. */
@@ -75,11 +77,12 @@ function shaped(lap: Lap, profile: GeneratorProfile, window: number): PlanFigure
   };
 }
 
-function looped(lap: Lap, { frames, port }: TrafficPlanConfig, window: number): PlanFigures {
+function looped(lap: Lap, { frames, port, run }: TrafficPlanConfig, window: number): PlanFigures {
   const seconds = loopSeconds(frames);
   const share = lap.share(seconds);
   const busy = (frame: SentFrame) => (frame.port === port ? 100 * busySeconds(frame) : 0);
-  const load = everySecond(frames, busy);
+  const seen = everySecond(frames, busy);
+  const load = run === null ? seen : seen.map(() => share);
   const windows = Math.max(40, Math.min(2000, Math.ceil((2 * seconds) / window)));
   // of a loop that is much shorter, all windows are alike
   const read = seconds > window / 50 ? windowsOf(loopOf(frames, busy), window, windows) : [share];

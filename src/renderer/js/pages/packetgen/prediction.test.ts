@@ -87,5 +87,6 @@ it("a run on each second fills no more of the second than it has frames", () => 
     );
   expect(rates(0)).toEqual([2, 1]);
   expect(rates(1000)).toEqual([667, 333]);
-  expect(rates(1e9)).toEqual([9_469_697, 4_734_848]);
+  // for 70.4 s, and a new one with the next whole second
+  expect(rates(1e9)).toEqual([2, 1].map((part) => Math.round(((part / 3) * 1e9) / 71)));
 });

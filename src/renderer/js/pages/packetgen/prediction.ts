@@ -5,8 +5,8 @@ import { population, SHAPE } from "../../../../core/shared/shapewalk.ts";
 import type { GeneratorProfile } from "../../../../core/shared/unitrecords.ts";
 import type { SentFrame } from "../../genplan/config.ts";
 import { heldSeconds, type Lap, lapOf, wordsAt } from "../../genplan/lap.ts";
-import { everySecond } from "../../genplan/loop.ts";
-import { runOf } from "../../genplan/run.ts";
+import { everySecond, loopSeconds } from "../../genplan/loop.ts";
+import { inRuns } from "../../genplan/run.ts";
 import { runningMeans } from "../../genplan/windows.ts";
 import type { PortIndex } from "../../ui.ts";
 import { outgoing, outPorts, runLength } from "./outgoing.ts";
@@ -31,24 +31,17 @@ export function predict(now: PacketGenState): readonly Prediction[] {
   const profile = now.shaping.mode === "off" ? null : profileOf(now);
   const length = runLength(now);
   return outPorts(now).flatMap((port) => {
-    const lap = lapOf(frames, port);
-    if (!lap) return [];
-    const { share, fps } = profile ? shapedRates(lap, profile) : ownRates(frames, port);
-    const run = length === null ? null : runOf(frames, port, length);
-    return {
-      port,
-      lineBps: lap.lineBps,
-      share: run ? atMost(share, run.share) : share,
-      fps: run ? atMost(fps, run.fps) : fps,
-      gap: gapRange(frames, port, profile),
-    };
+    const endless = lapOf(frames, port);
+    if (!endless) return [];
+    const lap = length === null ? endless : inRuns(endless, { frames, port, profile }, length);
+    const rates = profile
+      ? shapedRates(lap, profile)
+      : length === null
+        ? ownRates(frames, port)
+        : steadyRates(lap, loopSeconds(frames));
+    return { port, lineBps: lap.lineBps, ...rates, gap: gapRange(frames, port, profile) };
   });
 }
-
-const atMost = ([least, most]: Range, limit: number): Range => [
-  Math.min(least, limit),
-  Math.min(most, limit),
-];
 
 const rangeOf = (series: readonly number[]): Range => [Math.min(...series), Math.max(...series)];
 
@@ -59,6 +52,11 @@ function ownRates(frames: readonly SentFrame[], port: PortIndex): Rates {
     rangeOf(everySecond(frames, (frame) => (frame.port === port ? amount(frame) : 0)));
   const [least, most] = ours((frame) => 100 * busySeconds(frame));
   return { share: [Math.min(100, least), Math.min(100, most)], fps: ours(() => 1) };
+}
+
+function steadyRates(lap: Lap, seconds: number): Rates {
+  const [share, fps] = [lap.share(seconds), lap.fps(seconds)];
+  return { share: [share, share], fps: [fps, fps] };
 }
 
 function shapedRates(lap: Lap, profile: GeneratorProfile): Rates {
