@@ -131,7 +131,7 @@ it("a shape of the last run waits for a start; after it, it follows the speed of
   await open({ stored: { [KEY]: JSON.stringify({ frames, shaping }), "pg10:expert": "1" } });
   await until(async () => (await line()).startsWith("Profile [flat] in [load] at [10]"));
   const reading = async (change: string) => {
-    await run(`state.change({ ${change} })`);
+    await run(`const before = state.now; state.change({ ${change} }); card.follow(before)`);
     await drawn(w.page);
   };
   await reading("fpga: 461");

@@ -134,6 +134,7 @@ export function createPacketGen(context: PageContext): GeneratorPage {
   }
   followFirmware();
   void engine.readMode();
+  if (generates()) engine.follow(); // a report tells of it also before the page is shown
 
   return {
     title: "Packet Generator",
@@ -151,7 +152,9 @@ export function createPacketGen(context: PageContext): GeneratorPage {
 
     onSample(reading) {
       followFirmware();
+      const before = state.now;
       engine.take(reading);
+      shaping.follow(before);
       signal.busy = generates() && state.now.running;
       if (!root.isConnected) return;
       if (readings % MODE_EVERY === 0) void engine.readMode();

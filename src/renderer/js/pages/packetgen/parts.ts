@@ -3,7 +3,7 @@
 import type { ImportedFrames } from "../../../../core/shared/bridge.ts";
 import type { PageContext } from "../../types.ts";
 import type { FoldableCard } from "../../ui.ts";
-import type { GeneratorRow } from "./records.ts";
+import type { GeneratorRow, PacketGenState } from "./records.ts";
 import type { StateStore } from "./state.ts";
 
 /** Every card draws from the state, and changes the page through it alone. */
@@ -65,5 +65,10 @@ export interface ShapingCard {
    * does not keep to the shape; null when it does.
    */
   send(): Promise<string | null>;
+  /**
+   * After a reading, with the state before it: a shape that the page has given the unit may be another
+   * one at the new speed of a port. It is sent also while nothing is drawn.
+   */
+  follow(before: PacketGenState): void;
   onTheme(): void;
 }

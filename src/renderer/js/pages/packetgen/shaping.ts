@@ -60,10 +60,8 @@ export function createShapingCard({
     drawNote();
     if (now.expert) drawPlan(now);
     // what came back from the last run is no change: the unit may be sending at another rate
-    if (!drawn || notGenerator(context.device())) return;
-    const shaped = [now, drawn].some(({ shaping }) => shaping.mode !== "off");
-    const reshaped = now.shaping !== drawn.shaping || (sender.sent && isOutdated(now, drawn));
-    if (shaped && reshaped) void send();
+    if (!drawn || now.shaping === drawn.shaping || notGenerator(context.device())) return;
+    if ([now, drawn].some(({ shaping }) => shaping.mode !== "off")) void send();
   });
 
   const root = foldableCard(
@@ -73,7 +71,15 @@ export function createShapingCard({
   );
   root.setFolded(readStored(FOLDED_KEY) === "1");
   root.onFold = (folded) => void writeStored(FOLDED_KEY, folded ? "1" : "0");
-  return { root, send, onTheme: plan.onTheme };
+  return {
+    root,
+    send,
+    follow(before) {
+      const { now } = state;
+      if (sender.sent && now.shaping.mode !== "off" && isOutdated(now, before)) void send();
+    },
+    onTheme: plan.onTheme,
+  };
 }
 
 /** What the bounds come to, or why the unit does not keep to them. */
