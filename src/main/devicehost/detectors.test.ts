@@ -54,8 +54,11 @@ test("a reader that falls behind goes on with the bursts that the unit still hol
 
 test("the sender tables of missed seconds are fetched and stamped a second apart", () => {
   let newest = 0xffff;
-  vi.mocked(device.microburstSources).mockImplementation((_, port, back = 0) =>
-    port === 1 ? null : ({ valid: true, depth: 4, sequence: (newest - back) & 0xffff } as never),
+  const sources = vi.mocked(device.microburstSources).mockImplementation((_, port, back = 0) =>
+    // The depth counts bursts on some units; of its seconds each holds a few.
+    port === 1 || back > 3
+      ? null
+      : ({ valid: true, depth: 200, sequence: (newest - back) & 0xffff } as never),
   );
   const tables = () => read().senders?.map(({ sequence, at }) => [sequence, at - AT]);
   expect(tables()).toEqual([[0xffff, 0]]);
@@ -66,13 +69,15 @@ test("the sender tables of missed seconds are fetched and stamped a second apart
     [1, -1000],
     [2, 0],
   ]);
-  newest = 60;
+  newest = 160;
+  sources.mockClear();
   expect(tables()).toEqual([
-    [57, -3000],
-    [58, -2000],
-    [59, -1000],
-    [60, 0],
+    [157, -3000],
+    [158, -2000],
+    [159, -1000],
+    [160, 0],
   ]);
+  expect(sources.mock.calls.length).toBeLessThan(8);
 });
 
 test("a table that the unit has moved on from is not taken twice", () => {

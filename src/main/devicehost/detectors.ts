@@ -76,13 +76,17 @@ function readSenders(entry: UnitEntry, reading: Reading): void {
     const newest = device.microburstSources(entry.device, port);
     const last = entry.srcSeq[port]?.seq ?? null;
     if (!newest?.valid || newest.sequence === last) continue;
-    const missed = last === null ? 1 : (newest.sequence - last) & 0xffff;
-    for (let back = Math.min(missed, newest.depth) - 1; back >= 1; back--) {
-      const older = olderTable(entry, port, back, (newest.sequence - back) & 0xffff);
-      if (older) reading.senders.push({ ...older, port, at: reading.at - back * 1000 });
-    }
-    reading.senders.push({ ...newest, port, at: reading.at });
+    // A pass that breaks off in the older seconds must not ask for them again.
     entry.srcSeq[port] = { seq: newest.sequence, ts: 0 };
+    const missed = last === null ? 1 : (newest.sequence - last) & 0xffff;
+    const tables = [{ ...newest, port, at: reading.at }];
+    // The depth may count bursts, so the first second that is gone ends the look back.
+    for (let back = 1; back < Math.min(missed, newest.depth); back++) {
+      const older = olderTable(entry, port, back, (newest.sequence - back) & 0xffff);
+      if (!older) break;
+      tables.unshift({ ...older, port, at: reading.at - back * 1000 });
+    }
+    reading.senders.push(...tables);
   }
 }
 
