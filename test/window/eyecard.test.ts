@@ -76,6 +76,11 @@ it("lets a deep scan have the last word, until the next scan", async () => {
   expect(next).toMatchObject({ verdict: "Excellent", dj: "—", drawn: false, sentence: "" });
   const back = await now("restoreJitter(port, card)");
   expect(back.sentence).toMatch(/^Measured down to 1.0e-10 .* · \d+\/\d+\/\d+$/);
+  const other = await now(`
+    clearDeep(port, card);
+    port.last = { ...analyse(port.lastEye), at: Date.now() + 1 };
+    restoreJitter(port, card)`);
+  expect(other).toMatchObject({ sentence: "" }); // the next eye may be another cable's
   expect(w.complaints).toEqual([]);
   await w.close();
 });

@@ -153,6 +153,10 @@ export function createLinkScope(context: PageContext): Page {
       }
     },
 
-    report: () => scope.ports.flatMap((port) => findings(port, cardOf(port))),
+    async report() {
+      await modules.now().catch(() => {}); // errors may have come since the page was left
+      for (const port of scope.ports) showInterpretation(port, cardOf(port));
+      return scope.ports.flatMap((port) => findings(port, cardOf(port)));
+    },
   };
 }

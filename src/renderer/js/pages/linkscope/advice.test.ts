@@ -7,7 +7,7 @@ import { clearBaseline, comparison, loadBaseline, saveBaseline } from "./referen
 
 const EYE: EyeAnalysis = {
   ...{ hOpen: 0.53, vOpen: 0.52, ber: 0, floor: 1.9e-7, centreErr: 0, verdict: "Excellent" },
-  ...{ cmpBits: 1e9, oneGig: false, hMid: 0, vAsym: 0, at: Date.UTC(2026, 0, 5, 12) },
+  ...{ cmpBits: 1e9, oneGig: false, eq: "ref", hMid: 0, vAsym: 0, at: Date.UTC(2026, 0, 5, 12) },
 };
 const FIT: JitterFit = {
   ...{ rj: 0.5, dj: 20, tj: 27, pe: 72, stepPs: 1.5, rjFloor: 1.3, floor: 1.9e-10 },
@@ -18,12 +18,14 @@ const scanned = (fit: JitterFit, { oneGig } = EYE): Pick<PortFindings, "jitFit" 
   const [a, b] = [1 - fit.dj / bitPs(oneGig), (-2 * fit.rj) / bitPs(oneGig)];
   return { jitFit: fit, bathtub: { P: [], a, b, Q12, open12: a + b * Q12 } };
 };
+const stored = (more: Partial<EyeAnalysis> = {}) =>
+  loadBaseline({ link: "unit.0", last: { ...EYE, ...more } });
 const QUIET = { jitFit: null, rxNow: null, pcsErr: 0 };
 
 const acts = (
   m: Partial<EyeAnalysis>,
   facts: Partial<Parameters<typeof recommend>[1]> = {},
-  base = loadBaseline("unit.0"),
+  base = stored(),
 ) => recommend({ ...EYE, ...m }, { ...QUIET, ...facts }, base).map(({ act }) => act.slice(0, 22));
 
 let kept: Map<string, string>;
@@ -81,7 +83,7 @@ it("tells where the jitter comes from", () => {
 
 it("compares a scan with the link's reference", () => {
   const line = (m: Partial<EyeAnalysis>, fit: JitterFit | null = null) =>
-    comparison({ ...EYE, ...m }, fit, loadBaseline("unit.0"));
+    comparison({ ...EYE, ...m }, fit, stored());
   expect(line({})).toMatch(/^no reference stored/);
 
   saveBaseline("unit.0", { ...EYE, ber: 3.2e-8 }, FIT);
@@ -90,13 +92,28 @@ it("compares a scan with the link's reference", () => {
   expect(line({}, { ...FIT, dj: 23, rj: 0.4 })).toMatch(/DJ \+3 ps, RJ -0.1 ps, eye@1e-12 \+0 pts/);
   expect(acts({ vOpen: 0.4 })).toEqual(["Check the far transmit", "Plan maintenance: this"]);
 
+  saveBaseline("unit.0", { ...EYE, vOpen: 0.5 }, null);
+  const half = { ...EYE, vOpen: 0.375 };
+  expect(line(half)).toContain("V -12 pts");
+  expect(recommend(half, QUIET, stored())[0]?.why).toContain("down 12 points");
+
   clearBaseline("unit.0");
-  expect(loadBaseline("unit.0")).toBeNull();
+  expect(stored()).toBeNull();
 });
 
-it("takes no reference that it cannot read, or of another equaliser mode", () => {
+it("compares no scan at another speed, or with the equalisers set otherwise", () => {
+  saveBaseline("unit.0", { ...EYE, oneGig: true }, null);
+  expect([stored(), stored({ oneGig: true, eq: "adapted" })]).toEqual([null, null]);
+  expect(stored({ oneGig: true })).toMatchObject({ hOpen: EYE.hOpen });
+  expect(loadBaseline({ link: "unit.0", last: null })).not.toBeNull();
+  // the first ones did not keep their speed
+  kept.set("linkscope.base.unit.0", '{"hOpen":0.5,"vOpen":0.4,"eq":"ref"}');
+  expect(stored({ oneGig: true })).not.toBeNull();
+});
+
+it("takes no reference that it cannot read, or of no equaliser mode", () => {
   for (const text of ["{", "null", "7", '{"hOpen":0.5,"vOpen":0.4}', '{"eq":"adapted"}']) {
     kept.set("linkscope.base.unit.0", text);
-    expect(loadBaseline("unit.0")).toBeNull();
+    expect(stored()).toBeNull();
   }
 });

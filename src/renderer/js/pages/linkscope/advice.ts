@@ -115,7 +115,8 @@ function onPower(rxNow: number | null): Recommendation | null {
       );
 }
 
-function onLevel({ hOpen, vOpen }: EyeAnalysis, base: Baseline | null): Recommendation | null {
+function onLevel(m: EyeAnalysis, base: Baseline | null): Recommendation | null {
+  const { hOpen, vOpen } = m;
   if (hOpen <= 0) return null;
   const act = "Check the far transmitter TX power (Ports page, DDM) and the total channel loss";
   if (vOpen < V_COLLAPSED) {
@@ -125,7 +126,7 @@ function onLevel({ hOpen, vOpen }: EyeAnalysis, base: Baseline | null): Recommen
   return advise(
     act,
     "amplitude margin down {d} points against this link’s own reference, same receiver",
-    { d: percent(base.vOpen - vOpen) },
+    { d: -drift(m, base).dv }, // the comparison's own figure
   );
 }
 

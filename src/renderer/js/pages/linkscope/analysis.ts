@@ -89,6 +89,7 @@ export function analyse(eye: Eye): EyeAnalysis {
     verdict: verdictOf(err, across.open, down.open, oneGig),
     cmpBits: bandBits(eye),
     oneGig,
+    eq: eye.held ? "ref" : "adapted",
     hMid: ((across.lo + across.hi) / 2 - across.centre) / across.last,
     vAsym: height && (down.lo + down.hi - 2 * down.centre) / height,
     at: Date.now(),

@@ -63,6 +63,7 @@ const SETTLE_MS = 800;
  * them adapt again.
  */
 export async function holdEqualisers(scope: Scope, calls: UnitCalls): Promise<() => Promise<void>> {
+  scope.equalisersHeld = false;
   if (fpgaOf(scope) < FPGA.EQUALISERS) return async () => {};
   const changed: { port: PortIndex; address: number; word: number }[] = [];
   let held: number | null = null;
@@ -86,6 +87,7 @@ export async function holdEqualisers(scope: Scope, calls: UnitCalls): Promise<()
     }
     held = await calls.setBits(RECEIVERS, EQUALISERS_HELD, EQUALISERS_HELD, "eq hold");
     await pause(SETTLE_MS);
+    scope.equalisersHeld = true;
   } catch {
     await release(); // an eye on a scale of its own is better than none
     return async () => {};

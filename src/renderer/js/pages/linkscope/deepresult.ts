@@ -74,10 +74,13 @@ function stored(link: string): DeepResult | null {
   }
 }
 
-/** Puts the link's last deep scan back, with its day; the grade stays that of the last eye. */
+/**
+ * Puts the link's last deep scan back, with its day; the grade stays that of the last eye. One that
+ * came later may have been of another cable.
+ */
 export function restoreJitter(port: PortFindings, view: FindingsView): void {
   const result = stored(port.link);
-  if (!result) return;
+  if (!result || (port.last && port.last.at > result.at)) return;
   const { text, tip, ber, fit, P, a, b, Q12, open12, at } = result;
   const floor = fit?.floor || berOfQ(Math.max(...P.map(({ q }) => q)));
   const lines = fit ? jitterLines({ ...fit, floor }).join("\n") : text;

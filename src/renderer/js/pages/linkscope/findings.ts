@@ -28,7 +28,7 @@ function shown(label: string, { textContent, hidden }: HTMLElement): Fact | null
 export function findings(port: ScopePort, card: PortCard): (ReportBlock | null)[] {
   const name = `${t("Port")} ${port.letter}`;
   const titled = (what: string) => `${name} — ${t(what)}`;
-  const base = loadBaseline(port.link);
+  const base = loadBaseline(port);
   const reference = base && facts(titled("reference"), referenceRows(base));
   if (!port.lastEye) {
     return reference

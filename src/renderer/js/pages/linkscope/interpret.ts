@@ -46,7 +46,7 @@ function showMeasurements(port: PortFindings, view: FindingsView, m: EyeAnalysis
   const floor = `< ${errorRate(m.floor)}`;
   setText(view.mBer, m.centreErr > 0 ? errorRate(m.ber) : floor);
   setText(view.mData, m.cmpBits > 0 ? fmtBytes(m.cmpBits / 8) : "—");
-  setText(view.baseLine, comparison(m, port.jitFit, loadBaseline(port.link)));
+  setText(view.baseLine, comparison(m, port.jitFit, loadBaseline(port)));
 }
 
 function bannerOf({ verdict, centreErr, hOpen, vOpen }: EyeAnalysis): string {
@@ -79,23 +79,23 @@ export function showInterpretation(port: PortFindings, view: FindingsView): void
   const origin = jitterOrigin(m, port);
   setText(view.diag, origin);
   view.diag.hidden = origin === "";
-  const list = recommend(m, port, loadBaseline(port.link));
+  const list = recommend(m, port, loadBaseline(port));
   const lines = list.flatMap(({ act, why }, i) => [`${i + 1}. ${act}`, `    ${why}`]);
   const nothing = t("Nothing to fix - margins are healthy.");
   setText(view.fixes, lines.length ? [t("Recommendations:"), ...lines].join("\n") : nothing);
 }
 
 /** The reference button offers what the link lacks. */
-export function refreshBaseBtn({ link, last }: PortFindings, { baseBtn }: FindingsView): void {
-  const base = loadBaseline(link);
+export function refreshBaseBtn(port: PortFindings, { baseBtn }: FindingsView): void {
+  const base = loadBaseline(port);
   setText(baseBtn, t(base ? "Remove reference" : "Set as reference"));
-  baseBtn.disabled = !base && !last;
+  baseBtn.disabled = !base && !port.last;
 }
 
 /** Its click: removes the link's reference, or makes one of the last eye. */
 export function toggleBaseline(port: PortFindings, view: FindingsView): void {
   const { link, last, jitFit } = port;
-  if (loadBaseline(link)) clearBaseline(link);
+  if (loadBaseline(port)) clearBaseline(link);
   else if (last) saveBaseline(link, last, jitFit);
   if (last) showInterpretation(port, view);
   else setText(view.baseLine, t("no reference stored for this link yet"));

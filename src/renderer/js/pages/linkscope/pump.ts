@@ -197,11 +197,11 @@ async function sweepOnce(
   }
 }
 
-function land({ view }: Scope, port: ScopePort, eye: Eye): void {
+function land({ view, equalisersHeld: held }: Scope, port: ScopePort, eye: Eye): void {
   const oneGig = eye.oneGig ?? false;
   for (const shape of Object.keys(SHAPES) as Sweep["shape"][]) {
     const sweep = { shape, ps: eye.ps, oneGig };
     if (answers(eye, sweep)) port.volumes.learn(sweep, bandBits(eye));
   }
-  if (eye.rows > 1 && eye.cols > 1) view.showEye(port, eye);
+  if (eye.rows > 1 && eye.cols > 1) view.showEye(port, { ...eye, held });
 }

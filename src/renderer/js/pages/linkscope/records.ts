@@ -21,6 +21,8 @@ export interface Eye {
   readonly ps: number;
   /** Swept at 1 Gb/s; at 10 Gb/s otherwise. */
   readonly oneGig?: boolean;
+  /** The equalisers were held at the setting that puts all eyes on one scale. */
+  readonly held?: boolean;
   readonly pts: readonly (EyePoint | undefined)[];
 }
 
@@ -36,6 +38,9 @@ export interface EyeFrame extends Eye {
   readonly pts: readonly EyePoint[];
 }
 
+/** How the receivers' equalisers were set. */
+export type EqualiserMode = "ref" | "adapted";
+
 export type Verdict = "Critical" | "Marginal" | "Good" | "Excellent";
 
 /** Openings and offsets are shares of a bit, or of the sampler's whole voltage range. */
@@ -50,6 +55,7 @@ export interface EyeAnalysis {
   /** Bits compared over the whole eye. */
   readonly cmpBits: number;
   readonly oneGig: boolean;
+  readonly eq: EqualiserMode;
   /** How far the clean part's middle lies behind the centre. */
   readonly hMid: number;
   /** From -1 to 1; above 0 when the eye reaches further down than up. */
@@ -138,8 +144,9 @@ export interface Baseline {
   readonly ber: number;
   readonly floor: number;
   readonly at: number;
-  /** How the receivers' equalisers were set: only scans of one kind compare. */
-  readonly eq: "ref";
+  /** Only scans of one kind compare. The first references did not keep their speed. */
+  readonly eq: EqualiserMode;
+  readonly oneGig?: boolean;
   readonly dj?: number;
   readonly rj?: number;
   readonly tj?: number;

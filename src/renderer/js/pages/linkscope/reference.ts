@@ -5,26 +5,31 @@ import { fixed } from "../../locale.ts";
 import { listed } from "../../phrases.ts";
 import { readStored, writeStored } from "../../storage.ts";
 import { errorRate } from "./amounts.ts";
-import type { Baseline, EyeAnalysis, JitterFit } from "./records.ts";
+import type { Baseline, EyeAnalysis, JitterFit, PortFindings } from "./records.ts";
+
+type LinkScan = Pick<PortFindings, "link" | "last">;
 
 const baseKey = (link: string) => `linkscope.base.${link}`;
 
-/** Every scan holds the receivers' equalisers at one setting; older references may not have. */
-const EQ_MODE = "ref";
-
-export function loadBaseline(link: string): Baseline | null {
+/** One that the port's last scan cannot be compared with counts as none. */
+export function loadBaseline({ link, last }: LinkScan): Baseline | null {
   try {
     const stored = JSON.parse(readStored(baseKey(link)) ?? "null");
-    return stored?.eq === EQ_MODE ? stored : null;
+    return stored && compares(stored, last) ? stored : null;
   } catch {
     return null; // not a record: as good as none
   }
 }
 
+function compares({ oneGig, eq }: Baseline, last: EyeAnalysis | null): boolean {
+  if (oneGig === undefined) return eq === "ref";
+  return !last || (oneGig === last.oneGig && eq === last.eq);
+}
+
 export function saveBaseline(link: string, m: EyeAnalysis, fit: JitterFit | null): void {
-  const { hOpen, vOpen, ber, floor, at } = m;
+  const { hOpen, vOpen, ber, floor, at, eq, oneGig } = m;
   const jitter = fit && { dj: fit.dj, rj: fit.rj, tj: fit.tj, pe: fit.pe };
-  const baseline: Baseline = { hOpen, vOpen, ber, floor, at, eq: EQ_MODE, ...jitter };
+  const baseline: Baseline = { hOpen, vOpen, ber, floor, at, eq, oneGig, ...jitter };
   writeStored(baseKey(link), JSON.stringify(baseline));
 }
 

@@ -114,6 +114,8 @@ export interface Scope {
   readonly readings: Readings;
   /** Somebody sweeps, or gives the unit back after it. */
   pumping: boolean;
+  /** The sweeps are on the scale that they all have in common. */
+  equalisersHeld: boolean;
   /** A scan ended while nobody looked. */
   doneUnseen: boolean;
   view: ScopeView;
@@ -168,6 +170,7 @@ export function scopeOf(context: Pick<PageContext, "deviceId" | "device">): Scop
     ports: [createPort(name, 0), createPort(name, 1)],
     readings: createReadings(),
     pumping: false,
+    equalisersHeld: false,
     doneUnseen: false,
     view: NOBODY,
   };
