@@ -1,7 +1,7 @@
 /** The forms of an answer about a unit. */
 
-import { BEING_WRITTEN } from "../core/flashwrite.ts";
 import { isCaptured } from "../core/memcapture.ts";
+import { BEING_WRITTEN } from "../core/shared/devices.ts";
 import { RESULT } from "../core/shared/results.ts";
 import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";

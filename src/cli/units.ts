@@ -1,7 +1,7 @@
 /** The units attached, and the one a command acts on. */
 
 import { capsOf } from "../core/caps.ts";
-import { BEING_WRITTEN } from "../core/flashwrite.ts";
+import { BEING_WRITTEN } from "../core/shared/devices.ts";
 import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";
 import { forgetTable, Manager } from "../main/device/index.ts";

@@ -8,10 +8,6 @@ import { RESULT } from "./shared/results.ts";
 import type { UpdateProgress } from "./shared/unitrecords.ts";
 import { isTested } from "./testlock.ts";
 
-/** What anybody is told who wants something of such a unit. */
-export const BEING_WRITTEN =
-  "the firmware of this Kelvane is being written: leave it plugged in until that is done";
-
 /** The library goes on by itself. Whoever starts an update asks for its progress until it ends. */
 export async function startUpdate(id: number, file: string, kind: number): Promise<boolean> {
   if (!(await claim(id))) return false;

@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
@@ -104,5 +104,45 @@ describe("a firmware write", () => {
     const restart = host.call({ kind: "dev", id, method: "restart" });
     await expect(restart).rejects.toThrow("is being written");
     await soon(() => expect(host.devices[0]).toMatchObject({ updating: false }));
+  });
+
+  test("that its host did not survive is told of by the next, which stores the type after it", async () => {
+    const TYPE_RECORD = "ee.7c";
+    simSet("tap", TYPE_RECORD, "ffffffff");
+    simSet("*", "speed", 3);
+    start("tap");
+    await listed(TAP);
+    const ident = simGet("tap", "ident");
+    const write = () => host.cap(host.idOf(TAP), "fwUpdateStart", image(495), 2);
+    const restartHost = async () => {
+      host.process.kill("SIGKILL");
+      await host.exited();
+      start();
+      await listed(TAP);
+    };
+    expect(await write()).toBe(true);
+    await restartHost();
+    expect(host.devices).toEqual([
+      expect.objectContaining({ written: { flash: "fpga", whole: false } }),
+    ]);
+
+    expect(await write()).toBe(true);
+    const whole = expect.objectContaining({
+      updating: false,
+      written: { flash: "fpga", whole: true },
+    });
+    await soon(() => expect(host.devices).toEqual([whole]));
+    await restartHost();
+    expect(host.devices).toEqual([whole]);
+
+    simUnplug("tap");
+    await listed();
+    simPlug("tap");
+    await soon(() =>
+      expect(host.devices).toEqual([expect.objectContaining({ fpga: 495, written: null })]),
+    );
+    await soon(() => expect(simGet("tap", TYPE_RECORD)).toBe(ident.slice(-2)));
+    const note = join(folder, ".local/share/kelvane", `firmware-${TAP.replaceAll(":", "")}.json`);
+    await soon(() => expect(existsSync(note)).toBe(false));
   });
 });

@@ -2,6 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, expect, it } from "vitest";
+import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import { until } from "../until.ts";
 import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
@@ -99,6 +100,30 @@ it("follows a switch of roles to the unit's next pages, its bar never going back
   expect(await w.page.$(".role-row ~ progress:not([hidden])")).toBeNull();
   expect(await w.page.$eval(".role-row select", (list) => list.value)).toBe("generator");
   expect(w.complaints).toEqual([]);
+  await w.close();
+});
+
+it("takes over the news of an update whose window has gone, to its end and the restart", async () => {
+  const w = await openWindow({ query: "page=capture" });
+  const banner = () =>
+    w.page.$eval(".recovery", (card) => !(card as HTMLElement).hidden && card.textContent);
+  const listed = async (more: Partial<ListedDevice>) => {
+    await w.push("onDevices", listing(unit(0, more)));
+    await w.push("onSample", reading(0));
+  };
+  await listed({ updating: true });
+  expect(await banner()).toContain(`${unit(0).mac}: the firmware of this Kelvane is being written`);
+  const written = { flash: "fpga", whole: true } as const;
+  await listed({ written });
+  expect(await banner()).toBe(false);
+  const item = "//nav//button[contains(., 'Device')][.//*[contains(@class, 'bad')]]";
+  await (await w.page.waitForSelector(`::-p-xpath(${item})`))?.click();
+  expect(await textOf(w, ".identity")).toContain("written - restart the device to run it");
+  await listed({ written: { ...written, whole: false } });
+  expect(await textOf(w, ".identity")).toContain("its firmware is only written in part");
+  expect(await w.page.$$(".identity .action button:not([hidden])")).toHaveLength(1);
+  await listed({ written: null });
+  expect(await textOf(w, ".identity")).not.toContain("written");
   await w.close();
 });
 

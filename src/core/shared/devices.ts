@@ -38,12 +38,24 @@ export interface DeviceInfo {
   readonly portMap: PerPort<number>;
 }
 
+/** What a unit does not run yet, since it has not restarted since its flash was written. */
+export interface WrittenFirmware {
+  readonly flash: "fx3" | "fpga";
+  /** The write came to its end; a part of an image does not start. */
+  readonly whole: boolean;
+}
+
 export interface ListedDevice extends DeviceInfo {
   /** The unit's flash is being written, and nothing else can be asked of it. */
   readonly updating: boolean;
   /** It is another program that writes. */
   readonly updatedElsewhere?: boolean;
+  readonly written?: WrittenFirmware | null;
 }
+
+/** What anybody is told who wants something of a unit that is being updated. */
+export const BEING_WRITTEN =
+  "the firmware of this Kelvane is being written: leave it plugged in until that is done";
 
 /** The Manager itself writes the unit's flash. */
 export const isUpdatedHere = ({ updating, updatedElsewhere }: ListedDevice): boolean =>

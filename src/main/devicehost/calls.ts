@@ -3,8 +3,8 @@
 import { setImmediate as afterReply } from "node:timers/promises";
 import { GENERATOR_TAKEN } from "../../core/benchlock.ts";
 import { speedChosen } from "../../core/droppedlink.ts";
-import { BEING_WRITTEN } from "../../core/flashwrite.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
+import { BEING_WRITTEN } from "../../core/shared/devices.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../../core/shared/selftest.ts";

@@ -9,6 +9,7 @@ import * as device from "../device/index.ts";
 import { giveBackAside } from "../selftest/leftaside.ts";
 import type { UnitEntry } from "./entry.ts";
 import { endEyeScan } from "./eyescan.ts";
+import { finishUpdate } from "./update.ts";
 
 /**
  * For a unit just found: no work of this process can be under way in it. Each step sees for itself
@@ -21,6 +22,7 @@ export function heal(entry: UnitEntry): void {
   releaseTakeover(entry);
   stopBench(entry);
   endSelfTest(entry).catch(() => {});
+  void finishUpdate(entry);
 }
 
 const isCapturedElsewhere = ({ info }: UnitEntry) => memcapture.heldElsewhere(info.mac);

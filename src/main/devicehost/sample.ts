@@ -4,7 +4,7 @@
  * figures belong together and are read without giving way; between two units, others have their turn.
  */
 
-import { BEING_WRITTEN } from "../../core/flashwrite.ts";
+import { BEING_WRITTEN } from "../../core/shared/devices.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as testlock from "../../core/testlock.ts";
 import * as capture from "../capture.ts";

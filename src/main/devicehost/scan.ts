@@ -11,6 +11,7 @@ import { unitBack, unitLeft } from "./diskrun.ts";
 import { isLeftAlone, type UnitEntry, units } from "./entry.ts";
 import { heal } from "./heal.ts";
 import { HOST_START, post } from "./host.ts";
+import { writtenFirmware } from "./update.ts";
 
 /** Scans in a row that must find nothing before a unit, or the library, counts as gone. */
 const GONE_AFTER = 3;
@@ -106,10 +107,11 @@ function publish(): void {
     available: true as const,
     simulated: capture.isSimulated(),
     legend: capture.optionLegend(),
-    devices: [...units.values()].map(({ info, writer }) => ({
-      ...info,
-      updating: Boolean(writer),
-      updatedElsewhere: writer === "elsewhere",
+    devices: [...units.values()].map((entry) => ({
+      ...entry.info,
+      updating: Boolean(entry.writer),
+      updatedElsewhere: entry.writer === "elsewhere",
+      written: writtenFirmware(entry),
     })),
   };
   post({ kind: "devices", payload });

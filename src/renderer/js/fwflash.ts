@@ -1,5 +1,6 @@
 /** The one way the window writes firmware into a unit and follows it back. */
 
+import { BEING_WRITTEN, isUpdatedHere, type ListedDevice } from "../../core/shared/devices.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { t } from "./i18n.ts";
 import { pause } from "./pause.ts";
@@ -55,8 +56,30 @@ const SETTLE_MS = 4000;
 /** The bridge's answer, or null in place of a failure. */
 const asked = <Answer>(call: Promise<Answer>) => call.catch(() => null);
 
+/** The units whose update this window sees through, by id. */
+const updated = new Set<number>();
+
+/** What an update that nobody here sees through means for the user, in English. */
+export function updateLeft(unit: ListedDevice): string | null {
+  if (updated.has(unit.id)) return null;
+  if (isUpdatedHere(unit)) return BEING_WRITTEN;
+  if (unit.updating || !unit.written) return null;
+  return unit.written.whole
+    ? "written - restart the device to run it"
+    : "its firmware is only written in part - update it again before it restarts";
+}
+
 /** Never fails: whatever goes wrong is in the result and in the words. */
 export async function flashFirmware(options: FlashOptions): Promise<FlashResult> {
+  updated.add(options.deviceId);
+  try {
+    return await update(options);
+  } finally {
+    updated.delete(options.deviceId);
+  }
+}
+
+async function update(options: FlashOptions): Promise<FlashResult> {
   const { deviceId, path, kind = "fx3", restart = true, present } = options;
   const say = (text: string, cls?: FlashClass) => options.onStatus?.(t(text), cls);
   const progress = (percent: number) =>

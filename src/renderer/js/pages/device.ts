@@ -1,5 +1,6 @@
 /** What the unit is, and whether its versions are what the Manager needs. */
 
+import { updateLeft } from "../fwflash.ts";
 import { t } from "../i18n.ts";
 import { listed, withAside } from "../phrases.ts";
 import { facts } from "../report.ts";
@@ -26,6 +27,7 @@ export function createDevice(context: PageContext): Page {
   const { signal } = selfTest;
   const control = createControl(context, signal);
   let told: Update | null = null;
+  let toldLeft: string | null = null;
 
   const draw = () => {
     const device = context.device();
@@ -77,6 +79,12 @@ export function createDevice(context: PageContext): Page {
         signal.alertWhy = update.words;
       }
       told = update;
+      const left = device && updateLeft(device);
+      if (left && left !== toldLeft) {
+        signal.alert = true;
+        signal.alertWhy = left;
+      }
+      toldLeft = left;
       draw();
     },
     report() {

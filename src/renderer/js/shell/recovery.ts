@@ -1,16 +1,18 @@
 /**
  * The banner for a board that waits in its USB boot loader, and its way back. Such a board is in
  * no device list, and leaves its boot loader early in the recovery: the banner stays until the
- * last words have been read.
+ * last words have been read. It also tells of a unit that would be such a board if it was unplugged
+ * now, when no page does.
  */
 
 import { messageOf } from "../../../core/shared/failure.ts";
 import { RESULT } from "../../../core/shared/results.ts";
-import { flashFirmware } from "../fwflash.ts";
+import { flashFirmware, updateLeft } from "../fwflash.ts";
 import { t } from "../i18n.ts";
 import { pause } from "../pause.ts";
+import { named } from "../phrases.ts";
 import type { DeviceRecord } from "../types.ts";
-import { card, el, progressBar, setText } from "../ui.ts";
+import { card, el, progressBar, setText, unitName } from "../ui.ts";
 import { listedUnit, perLanguage, redraw, shell } from "./state.ts";
 
 const LAST_WORDS_MS = 10_000;
@@ -62,9 +64,15 @@ const banner = perLanguage(() => {
 export function renderRecovery(): void {
   const { root, text, words, bar, button } = banner();
   const { recovery, recoveryNoDriver } = shell;
-  root.hidden = !recovery && !recoveryNoDriver && !message;
+  const [unfinished] = shell.devices.flatMap((unit) => {
+    const left = updateLeft(unit);
+    return left && !unit.written?.whole ? named(unitName(unit), t(left)) : [];
+  });
+  root.hidden = !recovery && !recoveryNoDriver && !message && !unfinished;
   if (running) {
     setText(text, t("Recovering the firmware of a Kelvane: leave it plugged in."));
+  } else if (unfinished) {
+    setText(text, unfinished);
   } else if (recoveryNoDriver) {
     setText(
       text,

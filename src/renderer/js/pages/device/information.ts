@@ -1,7 +1,7 @@
 /** The table of a unit's identity. A line that is behind offers its update in place. */
 
 import type { FirmwareImage } from "../../../../core/shared/unitrecords.ts";
-import type { FlashKind } from "../../fwflash.ts";
+import { type FlashKind, updateLeft } from "../../fwflash.ts";
 import { t } from "../../i18n.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
 import { card, cardTitle, el, progressBar, setText } from "../../ui.ts";
@@ -66,9 +66,12 @@ function informationRow(row: IdentityRow, update: (kind: FlashKind) => void) {
       const verdict = judge(row, device, shipped);
       const want = verdict?.want;
       const mine = update?.kind === flash ? update : null;
-      const again = mine && !mine.running && mine.look !== "ok";
-      button.hidden = !verdict?.update && !again;
+      const failed = mine && !mine.running && mine.look !== "ok";
+      const left = flash && device.written?.flash === flash ? updateLeft(device) : null;
+      const isCut = left && !device.written?.whole;
+      button.hidden = !verdict?.update && !failed && !isCut;
       if (mine) tell(mine.words, mine.look, mine.percent);
+      else if (left) tell(t(left), "warn", null);
       else if (want) tell(t("needs {want}", { want: t(want) }), "warn", null);
       else tell(verdict ? "✓" : "", "ok", null);
     },
