@@ -129,6 +129,27 @@ it("offers the tunnels that arrive by their VLAN and number", async () => {
   await w.page.waitForSelector(".tunnel .chip.ok::-p-text(VXLAN)");
 });
 
+it("knows of an endpoint's end, and of joined ports, while another page is shown", async () => {
+  const dot = "//nav//button[contains(., 'Tunnel')]//*[contains(@class, 'dot busy')]";
+  const isBusy = () => w.page.$(`::-p-xpath(${dot})`).then((found) => found !== null);
+  await w.page.click("nav button::-p-text(Capture)");
+  await w.push("onSample", reading(0, { tunnel: structuredClone(status) }));
+  expect(await isBusy()).toBe(true);
+  status.ports[0].enabled = false;
+  await w.push("onSample", reading(0, { tunnel: structuredClone(status) }));
+  expect(await isBusy()).toBe(false);
+
+  await w.push("onSample", reading(0, { inline: true, tunnel: status }));
+  await until(() => sets().length === 2);
+  expect(sets()[1]).toMatchObject([0, { enabled: false, ip: "10.0.0.5" }]);
+  await w.push("onSample", reading(0, { tunnel: null }));
+  await w.page.click("nav button::-p-text(Tunnel)");
+  expect(await isOn("Endpoint")).toBe(false);
+  const stored = await w.page.evaluate(`localStorage.getItem("kv.tunnel.${heron.mac}")`);
+  expect(JSON.parse(String(stored))[0]).toMatchObject({ enabled: false, ip: "10.0.0.5" });
+  expect(sets()).toHaveLength(2);
+});
+
 it("sets the endpoints again when a new device host knows of none", async () => {
   await w.push("onSample", reading(0, { tunnel: null }));
   await w.answered();

@@ -123,6 +123,16 @@ export function createTunnel(context: PageContext): Page {
     if (features) allow(features.InlineMode !== 1);
   }
 
+  /** Another program has joined the ports, which ends what was set here. */
+  function switchOff(): void {
+    for (const p of PORTS) {
+      if (!settings[p].enabled) continue;
+      settings[p].enabled = false;
+      controls[p]?.show();
+      void controls[p]?.apply();
+    }
+  }
+
   async function applyStored(): Promise<void> {
     for (const p of PORTS) if (settings[p].enabled) await controls[p]?.apply();
   }
@@ -149,14 +159,16 @@ export function createTunnel(context: PageContext): Page {
     },
 
     onSample({ inline, tunnel, selfTest }) {
+      if (inline && available()) switchOff();
       // The device host began anew, or ended before the last change reached it.
       if (tunnel === null && available() && settings.some(({ enabled }) => enabled)) {
         takeStored();
         void applyStored();
       }
-      if (!root.isConnected || selfTest) return;
+      if (selfTest) return;
       if (inline !== undefined) allow(!inline);
-      if (tunnel !== undefined) paint(tunnel);
+      // A page that is shown gets the newest reading again, which tells nothing of the rate.
+      if (tunnel !== undefined && tunnel !== status) paint(tunnel);
     },
 
     report: () =>
