@@ -9,6 +9,12 @@ import type { AppContext, AppHandlers } from "./context.ts";
 import { saveFile } from "./savefile.ts";
 
 const MAX_CAPTURE_BYTES = 256 * 1024 * 1024;
+/** Twice the longest list; a larger file would hold the application up. */
+const MAX_LIST_BYTES = 16 * 1024 * 1024;
+
+const TOO_LARGE = { error: "File too large" };
+
+const isLonger = async (path: string, bytes: number) => (await stat(path)).size > bytes;
 
 const ALL_FILES = { name: "All files", extensions: ["*"] };
 const CONFIGURATION = { name: "Generator configuration", extensions: ["json"] };
@@ -17,7 +23,7 @@ const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
 
 async function captureForGenerator(path: string): Promise<ImportedFrames | Refused> {
   try {
-    if ((await stat(path)).size > MAX_CAPTURE_BYTES) return { error: "File too large" };
+    if (await isLonger(path, MAX_CAPTURE_BYTES)) return TOO_LARGE;
     const { frames, skipped, error, ifaces } = pktgen.readCapture(await readFile(path));
     return {
       name: basename(path),
@@ -90,6 +96,7 @@ export function generatorHandlers({ shell, host, takeImport, isHandoff }: AppCon
       const path = await shell.dialogs.openFile({ filters: [CONFIGURATION, ALL_FILES] });
       if (!path) return null;
       try {
+        if (await isLonger(path, MAX_LIST_BYTES)) return TOO_LARGE;
         const config = pktgen.configRead(await readFile(path, "utf8"));
         if (!config) return { error: "This file is not a generator configuration" };
         const frames = config.frames.map((frame) => ({

@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -263,6 +264,8 @@ describe("frames for the generator", () => {
     expect(await app.pktgenLoadConfig()).toEqual({
       error: "This file is not a generator configuration",
     });
+    truncateSync(chosen, 17 * 1024 * 1024); // which would hold the application up for seconds
+    expect(await app.pktgenLoadConfig()).toEqual({ error: "File too large" });
   });
 
   it("come from a set with its timing and modifiers", async () => {

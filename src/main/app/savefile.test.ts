@@ -1,16 +1,19 @@
 import {
+  lchownSync,
   linkSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { saveFile } from "./savefile.ts";
 
 let folder: string;
@@ -32,6 +35,21 @@ it("replaces a file and never writes over it: a full disk would leave neither", 
     "old",
     "new",
   ]);
+});
+
+it("follows no link that another user planted, and lets nobody else read what nobody could", async () => {
+  const [secret, planted] = [join(folder, "secret"), join(folder, "planted.html")];
+  writeFileSync(secret, "old", { mode: 0o600 });
+  symlinkSync(secret, planted);
+  await saveFile(planted, "mine");
+  expect(statSync(secret).mode & 0o777).toBe(0o600);
+
+  // Only root can give a link away.
+  if (process.getuid?.() === 0) lchownSync(planted, 4711, 4711);
+  else vi.spyOn(process, "getuid").mockReturnValue(4711);
+  await saveFile(planted, "report");
+  expect(lstatSync(planted).isSymbolicLink()).toBe(false);
+  expect([secret, planted].map((path) => readFileSync(path, "utf8"))).toEqual(["mine", "report"]);
 });
 
 it("says why it could not, and leaves nothing behind", async () => {
