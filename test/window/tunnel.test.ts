@@ -140,7 +140,7 @@ it("knows of an endpoint's end, and of joined ports, while another page is shown
   expect(await isBusy()).toBe(false);
 
   await w.push("onSample", reading(0, { inline: true, tunnel: status }));
-  await until(() => sets().length === 2);
+  await w.answered();
   expect(sets()[1]).toMatchObject([0, { enabled: false, ip: "10.0.0.5" }]);
   await w.push("onSample", reading(0, { tunnel: null }));
   await w.page.click("nav button::-p-text(Tunnel)");
