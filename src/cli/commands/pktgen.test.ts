@@ -73,7 +73,7 @@ const saved = (manager: object) =>
     frames: [
       { data: udp(64), gap: 1000 },
       { data: "zz", badFcs: true },
-      { data: udp(64), port: "B" },
+      { data: "0b".repeat(64), port: "B", srcMode: "increment" },
     ],
   });
 

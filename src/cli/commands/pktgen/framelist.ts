@@ -100,9 +100,12 @@ function configured(row: Json, name: string) {
     gapWords: amount(row.gap, MAX_GAP_WORDS, `${name}: "gap"`),
     gapMaxWords: amount(row.gapMax, MAX_GAP_WORDS, `${name}: "gapMax"`),
     rawPreamble: frame.preamble,
-    ...(unplaced && capture.pktgenLayout(frame.data, frame.preamble)),
+    ...(unplaced && (capture.pktgenLayout(frame.data, frame.preamble) ?? STILL_ADDRESSES)),
   };
 }
+
+/** The page keeps the choice for a frame without IP as well, and sends it as it is. */
+const STILL_ADDRESSES = { srcMode: 0, dstMode: 0 };
 
 function listed(row: Json, name: string): capture.GeneratorDescriptor {
   const digits = String(row.hex ?? "").replace(/\s/g, "");
