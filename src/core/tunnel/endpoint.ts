@@ -12,6 +12,7 @@ function isAtLeast({ info }: EndpointUnit, firmware: readonly number[], fpga: nu
 export const answersArp = (unit: EndpointUnit) => isAtLeast(unit, [0, 2, 5, 6], 449);
 export const answersPing = (unit: EndpointUnit) => isAtLeast(unit, [0, 2, 5, 7], 450);
 
+const REFUSED = "the device refused the endpoint";
 const NO_ADDRESS = new Uint8Array(4);
 
 /**
@@ -25,7 +26,8 @@ export function pushEndpoint(run: Run, port: Port): void {
   const set = capture.tunnelEndpointSet(ddHandle, index, enabled, ip ?? NO_ADDRESS, vidOf(port));
   const told = set ? capture.tunnelEndpointGet(ddHandle, index) : null;
   port.device = told?.enabled === enabled ? told : null;
-  if (set === false) run.error = "the device refused the endpoint";
+  if (set === false) run.error = REFUSED;
+  else if (run.error === REFUSED) run.error = null;
 }
 
 /** Its counters; a unit that started anew has lost it. */

@@ -41,10 +41,11 @@ function answerArp(run: Run, { port: index, vid, senderMac, senderIp }: ArpReque
   const port = run.ports[index];
   const toMac = parseMac(senderMac);
   if (port.device || !port.ip || !toMac || !allowReply(run)) return;
-  port.tally.replies++;
-  port.tally.lastReply = Date.now();
-  port.tally.lastRequester = `${senderMac} (${ipToString(senderIp)})`;
-  send(run, [{ data: arpReply(port.mac, port.ip, toMac, senderIp, vid), port: index }]);
+  const { tally } = port;
+  const lastRequester = `${senderMac} (${ipToString(senderIp)})`;
+  const sent = () =>
+    Object.assign(tally, { replies: tally.replies + 1, lastReply: Date.now(), lastRequester });
+  send(run, [{ data: arpReply(port.mac, port.ip, toMac, senderIp, vid), port: index, sent }]);
 }
 
 function answerPing(run: Run, { port: index, l3 }: EchoRequest, frame: Uint8Array): void {
@@ -52,9 +53,9 @@ function answerPing(run: Run, { port: index, l3 }: EchoRequest, frame: Uint8Arra
   if (port.device && answersPing(run.unit)) return;
   const data = icmpEchoReply(frame, l3);
   if (!data || !allowReply(run)) return;
-  port.tally.echoes++;
-  port.tally.lastEcho = Date.now();
-  send(run, [{ data, port: index }]);
+  const { tally } = port;
+  const sent = () => Object.assign(tally, { echoes: tally.echoes + 1, lastEcho: Date.now() });
+  send(run, [{ data, port: index, sent }]);
 }
 
 const REPLIES_PER_SECOND = 50;
@@ -76,9 +77,9 @@ export function announce(run: Run): void {
   const frames = run.ports.flatMap((port): Outgoing[] => {
     const { enabled, ip, mac, index, tally } = port;
     if (!enabled || !ip || port.device) return [];
-    tally.announcements++;
-    tally.lastAnnounce = Date.now();
-    return [{ data: gratuitousArp(mac, ip, vidOf(port)), port: index }];
+    const sent = () =>
+      Object.assign(tally, { announcements: tally.announcements + 1, lastAnnounce: Date.now() });
+    return [{ data: gratuitousArp(mac, ip, vidOf(port)), port: index, sent }];
   });
   if (frames.length > 0) send(run, frames);
 }
@@ -120,7 +121,9 @@ function shoot(
   }));
   if (!device.pktgenLoad(unit, 0, table)) return "the generator refused the frame";
   if (device.pktgenRoute(unit, route)) {
-    return device.pktgenStart(unit, 0, GAP_WORDS, table.length) ? null : REFUSED_START;
+    if (!device.pktgenStart(unit, 0, GAP_WORDS, table.length)) return REFUSED_START;
+    for (const { sent } of frames) sent();
+    return null;
   }
   if (route !== ROUTE_PER_FRAME) return REFUSED_START;
   // Older bitstreams send a whole table to one port.

@@ -35,6 +35,8 @@ export type PauseReason =
 export interface Outgoing {
   readonly data: Uint8Array;
   readonly port: PortIndex;
+  /** Counts it, once it is out. */
+  readonly sent: () => void;
 }
 
 export interface Run {

@@ -162,8 +162,13 @@ async function tick(run: Run): Promise<void> {
     return;
   }
   for (const port of behind) follow(run, port);
+  if (!announces(run)) return;
+  // A unit that refused its own endpoint may take it by now.
+  for (const port of run.ports) {
+    if (port.enabled && !port.device && answersArp(unit)) bringInLine(run, port);
+  }
   // Arming the stream would have thrown away an announcement sent before it.
-  if (announces(run)) announce(run);
+  announce(run);
 }
 
 const announces = ({ announcedAt }: Run) => performance.now() - announcedAt >= ANNOUNCE_MS;

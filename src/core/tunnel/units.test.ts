@@ -91,6 +91,26 @@ test("a unit that answers by itself is left to it", async () => {
   expect(told()).toMatchObject({ announcements: 0, replies: 0, echoes: 0 });
 });
 
+test("an endpoint that the unit refuses is offered to it again", async () => {
+  await open(450);
+  simFail("tap", "SetTunnelEndpoint", -1, 1);
+  const { error } = await set({ enabled: true, ip: ENDPOINT_IP });
+  expect(error).toBe("the device refused the endpoint");
+  await until(() => told().device?.enabled);
+  expect(tunnelend.status(unit)).toMatchObject({ error: null, ports: [{ announcements: 0 }, {}] });
+});
+
+test("what did not leave is not counted", async () => {
+  await open(448);
+  simFail("tap", "PktGen10GStart", -1, 1);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await until(() => tunnelend.status(unit)?.error === "the generator refused to start");
+  expect(told()).toMatchObject({ announcements: 0, lastAnnounce: null });
+  await set({ vlan: 5 });
+  await sent(1);
+  expect(told()).toMatchObject({ announcements: 1, lastAnnounce: expect.any(Number) });
+});
+
 test("a bitstream that sends to one port at a time sends to each", async () => {
   await open(420);
   sentFrames("tap", 1);
