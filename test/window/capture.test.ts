@@ -177,6 +177,21 @@ it("starts from any page, in the format that the unit is set to", async () => {
   expect(called("captureStart").at(-1)?.args[1]).toMatchObject({ pattern });
 });
 
+it("says where it was clicked why no capture begins, until one does", async () => {
+  const error = "the Manager is capturing from this Kelvane into memory";
+  await open({ captureStart: () => ({ error }) }, {}, "device");
+  const told = ".device-title .bad";
+  await w.page.click(HEADER_BUTTON);
+  await w.page.waitForSelector(`${told}::-p-text(${error})`);
+  await openPage("Capture"); // where the status card says so
+  expect(await w.page.$(told)).toBeNull();
+  await openPage("Device");
+  expect(await text(told)).toBe(error);
+  w.answers.captureStart = () => ({ ok: true });
+  await start();
+  expect(await w.page.$(told)).toBeNull();
+});
+
 it("is one start or stop at a time, until a reading shows it", async () => {
   const started = later<{ ok: true }>();
   await open({ captureStart: () => started.answer });

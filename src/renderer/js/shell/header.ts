@@ -1,6 +1,6 @@
 /** The head of a unit's view: its name, its links, and the one button that starts and stops it. */
 
-import { capturesHere, isTurning } from "../diskcapture/control.ts";
+import { captureFailure, capturesHere, isTurning } from "../diskcapture/control.ts";
 import { t } from "../i18n.ts";
 import { shortfalls } from "../requires.ts";
 import type { CapturePage, DeviceRecord, GeneratorPage, Page } from "../types.ts";
@@ -115,14 +115,16 @@ const engineOf = ({ id, fpgaKind }: DeviceRecord): GeneratorPage | undefined =>
 
 /** Units whose start or stop the button has asked for and not heard of yet. */
 const asked = new Set<number>();
-/** Why the button could not start a generator. */
-const refusals = new WeakMap<GeneratorPage, string>();
+/** Why the button could not start a unit, by the page that starts it and says so by itself. */
+const refusals = new WeakMap<Page, string>();
 
-/** The generator's own page says it by itself. */
 function refusalOf(device: DeviceRecord): string | undefined {
   const engine = engineOf(device);
-  const tells = engine && engine !== shell.current && !engine.anyRunning();
-  return tells ? refusals.get(engine) : undefined;
+  const page = engine ?? pagesOf(device.id).find(isCapture);
+  const refusal = page && page !== shell.current ? refusals.get(page) : undefined;
+  if (engine) return engine.anyRunning() ? undefined : refusal;
+  // Another start may have gone well since.
+  return refusal && refusal === captureFailure(device) ? t(refusal) : undefined;
 }
 
 async function startOrStop(device: DeviceRecord): Promise<void> {
@@ -131,13 +133,18 @@ async function startOrStop(device: DeviceRecord): Promise<void> {
   redraw();
   try {
     if (engine) await driveEngine(engine);
-    else if (device.fpgaKind !== "generator") {
-      await pagesOf(device.id).find(isCapture)?.toggleCapture();
-    }
+    else if (device.fpgaKind !== "generator") await driveCapture(device);
   } finally {
     asked.delete(device.id);
     redraw();
   }
+}
+
+async function driveCapture(device: DeviceRecord): Promise<void> {
+  const page = pagesOf(device.id).find(isCapture);
+  if (!page) return;
+  await page.toggleCapture();
+  refusals.set(page, captureFailure(device) ?? "");
 }
 
 async function driveEngine(engine: GeneratorPage): Promise<void> {
