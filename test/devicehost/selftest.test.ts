@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { simGet } from "../../sim/control.ts";
 import { handleOf } from "../../sim/testing.ts";
 import * as capture from "../../src/main/capture.ts";
-import { folder, host, LOOP, listed, soon, start, startAnother, TAP } from "./host.ts";
+import { COPPER, folder, host, LOOP, listed, soon, start, startAnother, TAP } from "./host.ts";
 
 const run = (id: number, ...only: string[]) =>
   host.call({ kind: "self", id, op: "start", options: { only } });
@@ -97,4 +97,17 @@ test("after a self test that was killed, the unit has back what nobody has chang
   capture.typeFilterSet(await soon(() => handleOf("loop")), udpOnly);
   startAnother();
   await soon(() => expect(settings()).toEqual({ ...before, types: String(udpOnly) }));
+});
+
+test("a port that a killed self test had forced to a speed negotiates again", async () => {
+  start("cu");
+  await listed(COPPER);
+  const offered = () => capture.portsSpeed(handleOf("cu"));
+  const before = await soon(offered);
+  await run(host.idOf(COPPER), "link-forced@10M");
+  await soon(() => expect(offered()).toMatchObject([{ Autonegotiation: 0 }, {}]));
+  host.process.kill("SIGKILL");
+  await host.exited();
+  startAnother();
+  await soon(() => expect(offered()).toEqual(before));
 });

@@ -8,6 +8,7 @@ import * as capture from "../capture.ts";
 import type { Device } from "../device/index.ts";
 import type { UnitEntry } from "../devicehost/entry.ts";
 import { canGenerate } from "./generator.ts";
+import type { OFFERED } from "./settings.ts";
 import { buildSpeeds, type Speed, type Speeds } from "./speed.ts";
 
 /** What the self test needs to know of a unit. */
@@ -57,6 +58,8 @@ export class SelfTest {
   loopback = false;
   /** Whether frames have gone from port to port: what then goes missing is the unit's fault. */
   crossed?: boolean;
+  /** What the copper ports offered before the run. */
+  offered: ReturnType<typeof OFFERED.read> = null;
   /** The port mode that the run took the unit out of. */
   modeChanged?: "Inline" | "Loopback";
   /** What was set aside, until the first test has noted it. */

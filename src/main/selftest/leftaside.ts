@@ -3,22 +3,25 @@
 import { isDeepStrictEqual } from "node:util";
 import { isTestedByOthers } from "../../core/testlock.ts";
 import { unitNotes } from "../../core/unitnotes.ts";
-import { SETTINGS, type SetUnit } from "./settings.ts";
+import { CAGE_SPEEDS, type Changed, OFFERED, SETTINGS, type SetUnit } from "./settings.ts";
 
 interface Aside {
-  /** Of the setting. */
   readonly what: string;
   readonly found: object;
   /** Its parts that the test changed, as it set them. */
   readonly set: object;
 }
 
+const CHANGED: readonly Changed[] = [...SETTINGS, OFFERED, CAGE_SPEEDS];
+
 const notes = unitNotes<{ readonly settings: readonly Aside[] }>("selftest");
 
 const noted = (mac: string | null): readonly Aside[] => notes.find(mac)?.settings ?? [];
 
+/** Takes the place of what was noted of the same setting. */
 export function noteAside(mac: string | null, aside: Aside): void {
-  notes.leave(mac, { settings: [...noted(mac), aside] });
+  const others = noted(mac).filter(({ what }) => what !== aside.what);
+  notes.leave(mac, { settings: [...others, aside] });
 }
 
 export function forgetAside(mac: string | null, what: string): void {
@@ -36,14 +39,15 @@ export async function giveBackAside(unit: SetUnit): Promise<string[]> {
   const given: string[] = [];
   if (isTestedByOthers(mac)) return given;
   for (const { what, found, set } of noted(mac).toReversed()) {
-    const setting = SETTINGS.find((each) => each.what === what);
+    const setting = CHANGED.find((each) => each.what === what);
     const now = setting?.read(unit);
     if (!setting || !now) continue;
     const current = new Map(Object.entries(now));
-    const stands = Object.entries(set).filter(([part, value]) =>
-      isDeepStrictEqual(current.get(part), value),
-    );
     const before = new Map(Object.entries(found));
+    const stands = Object.entries(set).filter(
+      ([part, value]) =>
+        isDeepStrictEqual(current.get(part), value) && !isDeepStrictEqual(before.get(part), value),
+    );
     const back = Object.fromEntries(stands.map(([part]) => [part, before.get(part)]));
     if (stands.length > 0) {
       if (!(await setting.write(unit, { ...now, ...back }, now))) continue;

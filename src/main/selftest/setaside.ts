@@ -10,12 +10,21 @@ import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
-import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 import { forgetAside, noteAside } from "./leftaside.ts";
-import { ENDPOINTS, FEATURES, SETTINGS, type Setting, type SetUnit } from "./settings.ts";
+import {
+  CAGE_SPEEDS,
+  type Changed,
+  ENDPOINTS,
+  FASTEST,
+  FEATURES,
+  OFFERED,
+  SETTINGS,
+  type Setting,
+  type SetUnit,
+} from "./settings.ts";
 
 /** Never throws: the tests find out what a setting that stayed comes to. */
 export async function neutralise(test: SelfTest): Promise<void> {
@@ -111,16 +120,20 @@ function letAllThrough(test: SelfTest): void {
 
 /** What the tests themselves change, for the end of the run. */
 export function keepPorts(test: SelfTest): void {
-  const { dev, id, entry, caps, topSpeed, canGenerate } = test;
+  const { dev, id, entry, caps, canGenerate } = test;
+  const unit = { handle: id, mac: entry.info.mac };
+  const giveBack = <Found extends object>(speeds: Changed<Found>, found: Found) =>
+    test.onExit("port speeds", async () => {
+      const isBack = await speeds.write(unit, found, found);
+      if (isBack || test.isGone) forgetAside(unit.mac, speeds.what);
+      return isBack;
+    });
   if (entry.info.tenG) {
-    const oneGig = topSpeed.kind === "10g" && topSpeed.oneGig;
-    test.onExit(
-      "port speeds",
-      () => device.setSpeedMode(dev, 0, oneGig) && device.setSpeedMode(dev, 1, oneGig),
-    );
+    giveBack(CAGE_SPEEDS, FASTEST);
   } else if (has(caps, CAPABILITY.speedControl)) {
-    const found = capture.portsSpeed(id);
-    if (found) test.onExit("port speeds", () => capture.setPortsSpeed(id, found));
+    const found = OFFERED.read(unit);
+    if (found) giveBack(OFFERED, found);
+    test.offered = found;
   }
   if (!canGenerate) return;
   const route = device.pktgenRouteGet(dev);

@@ -2,7 +2,8 @@
 
 import { isDeepStrictEqual } from "node:util";
 import { writeFeatures } from "../../core/featurewrite.ts";
-import type { DeviceFeatures, GeneratorProfile } from "../../core/shared/unitrecords.ts";
+import type { PerPort } from "../../core/shared/reading.ts";
+import type { DeviceFeatures, GeneratorProfile, PortSpeed } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 
@@ -12,20 +13,24 @@ export interface SetUnit {
   readonly mac: string | null;
 }
 
-/** One setting; what it reads holds only what JSON keeps. */
-export interface Setting<Found extends object = object> {
+/** What a run changes and gives back; what is read holds only what JSON keeps. */
+export interface Changed<Found extends object = object> {
   readonly what: string;
+  /** Null for a unit without it. */
+  read(unit: SetUnit): Found | null;
+  write(unit: SetUnit, wanted: Found, asRead: Found): boolean | Promise<boolean>;
+}
+
+/** One that can be in the way. */
+export interface Setting<Found extends object = object> extends Changed<Found> {
   /** What a failure in it is told as. */
   readonly trouble: string;
   /** Elsewhere its registers may read as if it were set. */
   readonly onlyTenG?: true;
-  /** Null for a unit without it. */
-  read(unit: SetUnit): Found | null;
   /** The parts of it that are in the way of a test, as the test needs them. */
   opened(found: Found): Partial<Found>;
   /** What the user had set. */
   lines(found: Found): readonly string[];
-  write(unit: SetUnit, wanted: Found, asRead: Found): boolean | Promise<boolean>;
 }
 
 const IN_THE_WAY = [
@@ -184,6 +189,30 @@ export const ENDPOINTS: Setting<Record<"A" | "B", Endpoint>> = {
       return capture.tunnelEndpointSet(handle, index, wanted[port] !== null, ip, endpoint.vlan);
     }),
 };
+
+/** What the copper ports offer. */
+export const OFFERED: Changed<{ ports: PerPort<PortSpeed> }> = {
+  what: "port speeds",
+  read({ handle }) {
+    const ports = capture.portsSpeed(handle);
+    return ports && { ports };
+  },
+  write: ({ handle }, { ports }) => capture.setPortsSpeed(handle, ports),
+};
+
+/** Whether the cages run at 1 Gb/s. */
+export const CAGE_SPEEDS: Changed<{ oneGig: boolean }> = {
+  what: "cage speeds",
+  read({ handle }) {
+    const [a, b] = [0, 1].map((port) => capture.speedMode10G(handle, port));
+    return a === b && typeof a === "boolean" ? { oneGig: a } : null;
+  },
+  write: ({ handle }, { oneGig }) =>
+    [0, 1].every((port) => capture.setSpeedMode10G(handle, port, oneGig)),
+};
+
+/** As every run leaves them. */
+export const FASTEST = { oneGig: false };
 
 /** In the order in which a test sets them aside. */
 export const SETTINGS: readonly Setting[] = [

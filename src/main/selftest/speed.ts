@@ -4,11 +4,13 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
-import type { LinkReading } from "../../core/shared/reading.ts";
+import type { LinkReading, PerPort } from "../../core/shared/reading.ts";
 import type { PortSpeed } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
+import { noteAside } from "./leftaside.ts";
+import { CAGE_SPEEDS, FASTEST, OFFERED } from "./settings.ts";
 import type { TestRun } from "./testrun.ts";
 
 interface AnySpeed {
@@ -104,6 +106,8 @@ export async function ensureSpeed(test: SelfTest, sp: Speed): Promise<SpeedStep>
 async function ensureCageSpeed(test: SelfTest, sp: CageSpeed): Promise<SpeedStep> {
   const { dev } = test;
   if (!isAtSpeed(cageModes(test), sp)) {
+    const { mac } = test.entry.info;
+    noteAside(mac, { what: CAGE_SPEEDS.what, found: FASTEST, set: { oneGig: sp.oneGig } });
     if (![0, 1].every((port) => device.setSpeedMode(dev, port, sp.oneGig))) {
       const at = cageText(cageModes(test));
       return { ok: false, why: "the library refused the speed change", at };
@@ -164,7 +168,7 @@ const RENEGOTIATE_MS = 500;
  * does not tell what they offer.
  */
 export async function advertise(
-  { id }: SelfTest,
+  { id, entry, offered }: SelfTest,
   { lineMbps }: CopperSpeed,
   { autoneg = true } = {},
 ): Promise<boolean | null> {
@@ -179,10 +183,14 @@ export async function advertise(
     _10_HalfDuplex: 0,
   };
   const [a, b] = found;
-  const taken = capture.setPortsSpeed(id, [
+  const ports: PerPort<PortSpeed> = [
     { ...a, ...only },
     { ...b, ...only },
-  ]);
+  ];
+  if (offered) {
+    noteAside(entry.info.mac, { what: OFFERED.what, found: offered, set: { ports } });
+  }
+  const taken = capture.setPortsSpeed(id, ports);
   if (taken) await sleep(RENEGOTIATE_MS);
   return taken;
 }
