@@ -123,8 +123,8 @@ function add(id: number): void {
   const writer = capture.flashWriter(id);
   const entry: UnitEntry = { device: found, info: describe(found), missed: 0, writer };
   units.set(id, entry);
-  // It may have been without power since the last load, whoever loaded it.
-  device.forgetTable(found);
+  // Unless it sends, it may have been without power since the last load, whoever loaded it.
+  if (!device.pktgenStatus(found, 0)?.running) device.forgetTable(found);
   unitBack(entry);
   heal(entry);
   if (entry.info.tenG) features.quiet(entry);
