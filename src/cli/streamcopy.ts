@@ -77,13 +77,11 @@ export async function copyStream(
   const elapsed = Math.round((performance.now() - start) / 100) / 10;
   const took = Math.min(seconds, elapsed);
   if (cut) process.stderr.write(`the stream ended early, after ${took} s\n`);
-  if (end === "missing")
-    process.stderr.write("the end is missing: the stream is too fast to copy\n");
+  const isShort = end === "missing";
+  if (isShort) process.stderr.write("the end is missing: the stream is too fast to copy\n");
   const what = `${bytes} bytes written to ${path} in ${took} s`;
-  return {
-    ...brief(unit, what, { file: path, bytes, seconds: took }),
-    failed: cut || end === "missing",
-  };
+  const facts = { file: path, bytes, seconds: took };
+  return { ...brief(unit, what, facts), failed: cut || isShort };
 }
 
 function unwritable(path: string, failure: unknown): never {
