@@ -107,6 +107,21 @@ it("a capture of an SFP unit, which numbers its ports from 2 on, brings them alo
   expect([ports, await route()]).toEqual(["0,1,1", "4"]);
 });
 
+it("a frame that was added twice is two rows, edited each by itself", async () => {
+  await open({ pktgenOpenCapture: () => capture(frame(60)) });
+  await click("Load capture file…");
+  await click("Add as many as fit");
+  await click("Add as many as fit");
+  await click("OK");
+  await w.page.waitForSelector("::-p-text(2 frame(s) loaded)");
+  await w.page.click(".packetgen .frames tbody td:nth-child(2)");
+  await w.page.waitForSelector(".dump-lines > div");
+  await w.page.focus(".dump");
+  await press("ArrowDown", "a");
+  const [first, second] = await keptList(w.page);
+  expect([first?.data === frame(60).data, second?.data]).toEqual([false, frame(60).data]);
+});
+
 it("a conversation replays at its own pace, with the silence that ends its cycle", async () => {
   const set = { id: "call", name: "Call", why: "for a test", bytes: 200, wire: [100, 100] };
   const sets: FrameSet[] = [{ ...set, kind: "protocol", frames: 2, spanNs: 64_000 }];

@@ -118,7 +118,8 @@ export function createPickList(
   body.addEventListener("focusin", ({ target }) => {
     for (const line of body.rows) reachable(line, target instanceof Node && line.contains(target));
   });
-  const isNew = (row: GeneratorRow): Pick => ({ row, isNew: true });
+  // one frame may be added twice, and each is edited by itself
+  const isNew = (row: GeneratorRow): Pick => ({ row: { ...row }, isNew: true });
   show(table.map((row) => ({ row, isNew: false })));
 
   const scroll = el("div", { class: "scroll frames" }, grid, more, empty);
