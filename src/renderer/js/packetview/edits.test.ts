@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { wrapFrame } from "../../../main/protoframes/tunnels.ts";
-import { ether, fromHex, ipv4, join, udp } from "../dissect/testing/frames.ts";
+import { ether, fromHex, ipv4, join, tcp, udp } from "../dissect/testing/frames.ts";
 import { valueAt } from "../dissect/testing/look.ts";
 import { crc32, dissect, fixChecksums } from "../dissect.ts";
 import { removeHeader, stripTunnel } from "../headers.ts";
@@ -44,6 +44,20 @@ describe("a field", () => {
       const frames = shown(precisions.map(ntp));
       const typed = framesOf(typeField(frames, nodeOf(frames, "ntp/precision"), "20"));
       expect(typed.map((bytes) => bytes[45])).toEqual([value, value]);
+    }
+  });
+
+  it("is typed by itself when the frame has another of its key", () => {
+    const options = fromHex("0204 05b4 0204 0200");
+    const segment = tcp(80, options).with(46, 0x70);
+    const frames = shown([segment]);
+    for (const [key, after] of [
+      ["opt2", "020405dc02040200"],
+      ["opt2#2", "020405b4020405dc"],
+    ] as const) {
+      const option = nodeOf(frames, `tcp/options/${key}`);
+      const [typed = segment] = framesOf(typeField(frames, option, "1500"));
+      expect(Buffer.from(typed.subarray(54)).toString("hex")).toBe(after);
     }
   });
 

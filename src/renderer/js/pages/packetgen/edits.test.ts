@@ -47,6 +47,22 @@ it("any dissected field is typed, the lengths and checksums around it following"
   expect(cellValue(kept.frames[0]?.data ?? arp.data, 0, "/ip/checksum")).toMatch(/incorrect/);
 });
 
+it("a number typed for several rows is one value in all, as the box shows it", () => {
+  const ntp = [0xe7, 0].map((precision) =>
+    row(60, { data: udp(123, [0x23, 2, 6, precision, ...new Uint8Array(44)]) }),
+  );
+  const path = "/ntp/precision"; // a negative one is typed as bytes
+  for (const [{ data }, value] of [
+    [ntp[0] as GeneratorRow, "32"],
+    [ntp[1] as GeneratorRow, "20"],
+  ] as const) {
+    const shown = resolvePath(layersOf(data), path) ?? undefined;
+    expect(values(typeField(pageOf(ntp), [0, 1], path, "20", true, shown), path)).toEqual([
+      ...[value, value],
+    ]);
+  }
+});
+
 it("random numbers differ from row to row", () => {
   const many = pageOf([arp, ...Array.from({ length: 20 }, () => syn)]);
   let count = 0;
