@@ -183,7 +183,7 @@ function readPcapng(file: CaptureReader): void {
     } else if (type === SIMPLE_PACKET && length >= 16) {
       const original = word(at + 8);
       const room = length - 16;
-      const [linkType] = faces.map((face) => face.linkType); // it is always of the first one
+      const linkType = faces[0]?.linkType; // it is always of the first one
       file.take({ at: at + 12, captured: original, original, room, tsNs: 0n, linkType });
     }
     at += length;
