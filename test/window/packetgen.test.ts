@@ -181,7 +181,12 @@ it("a double click opens its cell's menu, also while something else is typed", a
   await press(w.page, "Enter");
   expect(await text(cell(2, 4))).toEqual(["80"]);
   expect(await text(cell(9, 4))).toEqual(["60"]);
-  expect(await w.page.$eval(`${cell(3, 11)} input`, ({ value }) => value)).toBe("55.0016");
+  const gap = () => w.page.$eval(`${cell(3, 11)} input`, ({ value }) => value);
+  expect(await gap()).toBe("55.0016");
+  await w.page.click(`${cell(3, 11)} input`, { count: 3 });
+  await w.page.keyboard.type("2 min"); // no unit that it knows
+  await press(w.page, "Tab");
+  expect(await gap()).toBe("55.0016");
 });
 
 it("a narrow window shows all of the settings under the list", async () => {
