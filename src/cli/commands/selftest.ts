@@ -1,6 +1,5 @@
 import * as memcapture from "../../core/memcapture.ts";
 import type { RunEnd, SelfTestMessage, TestEnd } from "../../core/shared/selftest.ts";
-import * as selftest from "../../main/selftest.ts";
 import { unitLine, unitRecord } from "../answers.ts";
 import { die, type Options, textOf } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
@@ -64,6 +63,8 @@ async function runToItsEnd(
   only: string[],
   follow: (message: SelfTestMessage) => void,
 ): Promise<void> {
+  // Only a call that is not refused needs it, and it is long in loading.
+  const selftest = await import("../../main/selftest.ts");
   const stop = () => {
     console.error("stopping: the unit gets its settings back");
     selftest.stop(entry.device.id);
