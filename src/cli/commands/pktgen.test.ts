@@ -200,9 +200,9 @@ test("a share of the link is one of the link as it runs", async () => {
   const { output } = await run(`pktgen shape --file ${PAIR} --percent 10 -d 1`);
   expect(output).toContain("10% of the link - gap 1098 words");
   await run("pktgen send --frames 4 -d 1");
-  // a frame with what is around it takes 704 ns
+  // a frame with what is around it takes 704 ns, and every other one leaves by this port
   const stamps = sentFrames("gen", 0).map(({ at }) => Number(at));
-  expect(stamps).toEqual([0, 7040, 14_080, 21_120]);
+  expect(stamps).toEqual([0, 14_080]);
 });
 
 test("what holds for every run is read back", async () => {
@@ -274,16 +274,20 @@ test("a restarted unit gets its frames again", async () => {
   expect(last).toEqual([[0x55], [0x66]]);
 });
 
-test("a unit that was without power gets the bytes of its frames again", async () => {
-  const list = file([{ hex: udp(80) }]);
+test("a unit that was without power gets its frames again, and sends them by the ports chosen", async () => {
+  const list = file([{ hex: udp(80), port: "b" }]);
   const unit = `-d ${GEN.split(" ").at(-1)}`;
   await run(`pktgen load --file ${list} ${unit}`);
   for (const command of ["update", "shape --percent 50"]) {
-    simUnplug("gen");
-    simPlug("gen");
-    await run(`pktgen ${command} --file ${list} ${unit}`);
-    await run(`pktgen send --frames 1 ${unit}`);
-    expect(sentFrames("gen", 0).map(({ bytes }) => bytes.toString("hex"))).toEqual([udp(80)]);
+    for (const [route, port] of [["perframe", 1] as const, ["a", 0] as const]) {
+      await run(`pktgen route ${route} ${unit}`);
+      simUnplug("gen");
+      simPlug("gen");
+      await run(`pktgen ${command} --file ${list} ${unit}`);
+      await run(`pktgen send --frames 1 ${unit}`);
+      const sent = sentFrames("gen", port).map(({ bytes }) => bytes.toString("hex"));
+      expect(sent).toEqual([udp(80)]);
+    }
   }
 });
 

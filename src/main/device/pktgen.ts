@@ -78,10 +78,21 @@ export function pktgenWindow(device: Device, basePage: number, data: Uint8Array)
   return true;
 }
 
+/** The routes that were last chosen: a unit that was without power is back at port A. */
+const routes = unitNotes<{ readonly mask: number }>("route");
+
 /** Bit 0 sends to port A, bit 1 to port B; 4 leaves the port to each frame. */
 export function pktgenRoute(device: Device, mask: number): boolean {
   const handle = device.ctrl.apiHandle(device.id);
-  return handle !== null && device.ctrl.pktgenRouteApi(handle, mask & 7);
+  const routed = handle !== null && device.ctrl.pktgenRouteApi(handle, mask & 7);
+  if (routed) routes.leave(device.ctrl.mac(device.id), { mask: mask & 7 });
+  return routed;
+}
+
+/** For a unit that may have been without power since. */
+export function pktgenRouteAgain(device: Device): boolean {
+  const last = routes.find(device.ctrl.mac(device.id));
+  return last === null || pktgenRoute(device, last.mask);
 }
 
 export function pktgenRouteGet(device: Device): number | null {

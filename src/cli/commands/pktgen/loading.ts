@@ -43,14 +43,15 @@ export const load: Verb = async ({ opts }) => {
 
 /**
  * Changes gaps, modifiers and ports alone, as long as the unit sends the frames: their bytes take
- * seconds. An idle one may have been without power since it got them, and gets them again. Other
- * frames are loaded as by `load`.
+ * seconds. An idle one may have been without power since it got them, and gets them and its route
+ * again. Other frames are loaded as by `load`.
  */
 function renew(generator: device.Device, frames: Table) {
   const untouched = device.holdsFrames(generator, frames);
   const idle = !device.pktgenStatus(generator, 0)?.running;
   const loaded = device.pktgenLoad(generator, 0, frames, idle);
-  return { untouched, renewed: loaded && (untouched || route(generator, frames)) };
+  const routed = untouched ? !idle || device.pktgenRouteAgain(generator) : route(generator, frames);
+  return { untouched, renewed: loaded && routed };
 }
 
 export const update: Verb = async ({ opts }) => {

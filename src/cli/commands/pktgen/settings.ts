@@ -1,6 +1,7 @@
 /** What holds for every run: the second it starts on, and the port it leaves by. */
 
 import * as capture from "../../../main/capture.ts";
+import * as device from "../../../main/device/index.ts";
 import { failed, report, undone } from "../../answers.ts";
 import { die, inRange, numberOf } from "../../args.ts";
 import type { Verb } from "./verb.ts";
@@ -49,8 +50,9 @@ export const route: Verb = ({ words: [word] }) => {
       : (ROUTES.get(word.toLowerCase()) ??
         numberOf(word) ??
         die("the route is A, B, perframe or the mask itself"));
-  return ({ unit }) => {
-    if (wanted !== undefined && !capture.pktgenRoute(unit.handle, wanted)) {
+  return ({ unit, device: generator }) => {
+    // The unit knows three bits, and the device layer lets no others through.
+    if (wanted !== undefined && (wanted > 7 || !device.pktgenRoute(generator, wanted))) {
       return failed(unit, "the device refused the route");
     }
     const now = capture.pktgenRouteGet(unit.handle);
