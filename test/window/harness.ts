@@ -90,6 +90,15 @@ export async function closeBrowser(): Promise<void> {
   browser = undefined;
 }
 
+/** By their code: most windows of a test file run the same. */
+const scripts = new Map<string | undefined, Promise<string>>();
+
+function scriptOf(code: string | undefined): Promise<string> {
+  const made = scripts.get(code) ?? bundle(code);
+  scripts.set(code, made);
+  return made;
+}
+
 async function bundle(code: string | undefined): Promise<string> {
   const folder = join(RENDERER, "js");
   const { outputFiles } = await build({
@@ -173,7 +182,7 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
   });
   const [context, script] = await Promise.all([
     browser.then((running) => running.createBrowserContext()),
-    bundle(options.code),
+    scriptOf(options.code),
   ]);
   const page = await context.newPage();
   await page.setViewport({ width, height });
