@@ -1,4 +1,4 @@
-import { ensureBrowser } from "./lib/browser.mjs";
+import { browserNeeds } from "./lib/browser.mjs";
 import { ensureBundle } from "./lib/bundle.mjs";
 import { becomeInstance, runningInstance } from "./lib/instance.mjs";
 import { provideUnits } from "./lib/library.mjs";
@@ -11,8 +11,8 @@ if (running) {
   if (running.library) process.env.KELVANE_API_LIBRARY = running.library;
 } else {
   await ensureBundle();
-  await ensureBrowser();
-  if (provideUnits()) process.stderr.write("No device library found: the units are simulated.\n");
+  const simulated = provideUnits(...(await browserNeeds()));
+  if (simulated) process.stderr.write("No device library found: the units are simulated.\n");
   becomeInstance();
 }
 // In this very process: another one would be a tenth of the whole start.

@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { ensureBrowser } from "./lib/browser.mjs";
+import { browserNeeds, requireBrowser } from "./lib/browser.mjs";
 import { bundle } from "./lib/bundle.mjs";
 import { buildSimulatedUnits } from "./lib/library.mjs";
 import { ensureModules, fail, ROOT, run } from "./lib/prepare.mjs";
@@ -12,16 +12,16 @@ const tool = (name) => join(ROOT, "node_modules/.bin", name);
 const PROJECTS = ["tsconfig.window.json", "tsconfig.host.json", "tsconfig.pagetests.json"];
 const report = join(ROOT, "dist/test-report.json");
 
-ensureSystem("compiler", "tshark", "pdf", "chineseFont");
 ensureModules();
+await bundle();
+ensureSystem("compiler", "tshark", "pdf", "chineseFont", ...(await browserNeeds()));
+await requireBrowser();
 for (const project of PROJECTS) run(tool("tsc"), ["-p", project]);
 run(tool("biome"), ["check", "--error-on-warnings"]);
 // only now: it stands on the packages that are just made sure of
 const { textFaults } = await import("./lib/texts.mjs");
 const faults = textFaults();
 if (faults.length > 0) fail(faults.join("\n"));
-await bundle();
-await ensureBrowser();
 buildSimulatedUnits();
 
 rmSync(report, { force: true });

@@ -27,7 +27,8 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 function say(code: string, env: NodeJS.ProcessEnv = {}, uid?: number): unknown {
   const script = join(project, "scripts/said.mjs");
   writeFileSync(script, `${code}\nconsole.log(JSON.stringify(said));`);
-  const options = { encoding: "utf8", uid, env: { ...process.env, ...env } } as const;
+  // not every user may enter the folder that the tests run in
+  const options = { encoding: "utf8", uid, cwd: folder, env: { ...process.env, ...env } } as const;
   const { stdout, stderr } = spawnSync(process.execPath, [script], options);
   return stdout ? JSON.parse(stdout) : stderr;
 }

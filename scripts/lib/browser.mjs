@@ -1,7 +1,20 @@
-import { installPackages, mayInstall } from "./system.mjs";
+import { fail } from "./prepare.mjs";
 
-/** Where it cannot be installed, the application says by itself what is missing. */
-export async function ensureBrowser() {
-  const { hasBrowser } = await import("../../dist/browser.mjs");
-  if (!hasBrowser() && mayInstall()) installPackages(["chromium"]);
+/** From the built program, which alone knows where browsers are found. */
+const program = () => import("../../dist/browser.mjs");
+
+/** What the system lacks for the window, as `ensureSystem` takes it. */
+export async function browserNeeds() {
+  const { hasBrowser } = await program();
+  return hasBrowser() ? [] : ["browser"];
+}
+
+/** For what does not run without a browser, and would not say why. */
+export async function requireBrowser() {
+  const { findBrowser } = await program();
+  try {
+    findBrowser();
+  } catch (failure) {
+    fail(failure.message);
+  }
 }

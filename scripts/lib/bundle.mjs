@@ -38,6 +38,7 @@ export async function ensureBundle() {
 
 export async function bundle() {
   needFolder();
+  process.stderr.write("Building the program…\n");
   const { build, stop } = await import("esbuild");
   const common = {
     bundle: true,

@@ -18,11 +18,16 @@ const SIMULATED = join(
 );
 
 /** The build finds out by itself what changed, but it is a process more on the way to the window. */
+const isBuilt = () => existsSync(CHECKED) && newest(SOURCE) < statSync(CHECKED).mtimeMs;
+
+const buildNeeds = () => (process.env.CXX || isBuilt() ? [] : ["compiler"]);
+
 export function buildSimulatedUnits() {
   const begun = new Date();
-  if (existsSync(CHECKED) && newest(SOURCE) < statSync(CHECKED).mtimeMs) return;
+  if (isBuilt()) return;
   needFolder();
-  if (!process.env.CXX) ensureSystem("compiler");
+  ensureSystem(...buildNeeds());
+  process.stderr.write("Building the simulated units…\n");
   run(process.execPath, [join(SOURCE, "build.mjs")], { stdio: ["ignore", 2, 2] });
   writeFileSync(CHECKED, "");
   // What changed meanwhile is newer.
@@ -33,20 +38,29 @@ const NOT_FOUND = 3;
 
 /**
  * Gives this process, and those it starts, the simulated units, unless a device library is named or
- * installed; answers whether it did. One that does not load is the Manager's to tell of. Another
- * process finds out, since one that has opened the library once keeps an event channel to the units.
+ * installed; answers whether it did. What else the caller needs of the system is asked for with what
+ * the units need.
  */
-export function provideUnits() {
-  if (process.env.KELVANE_API_LIBRARY) return false;
+export function provideUnits(...besides) {
+  const simulates = !hasLibrary();
+  ensureSystem(...besides, ...(simulates ? buildNeeds() : []));
+  if (simulates) useSimulatedUnits();
+  return simulates;
+}
+
+/**
+ * One that does not load is the Manager's to tell of. Another process finds out, since one that has
+ * opened the library once keeps an event channel to the units.
+ */
+function hasLibrary() {
+  if (process.env.KELVANE_API_LIBRARY) return true;
   const question = `const library = await import("${pathToFileURL(join(ROOT, "dist/capture.mjs"))}");
     const isFound = library.available() || !library.loadFailure().startsWith("not found");
     process.exit(isFound ? 0 : ${NOT_FOUND});`;
   const asked = spawnSync(process.execPath, ["--input-type=module", "-e", question], {
     stdio: "ignore",
   });
-  if (asked.status !== NOT_FOUND) return false;
-  useSimulatedUnits();
-  return true;
+  return asked.status !== NOT_FOUND;
 }
 
 export function useSimulatedUnits() {

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { accessSync, constants, existsSync, readdirSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -62,8 +62,23 @@ export function needFolder() {
   process.exit(0);
 }
 
+/** Whether this Node.js is one of a range such as "^20.19.0 || >=22.12.0". */
+function isAmong(range) {
+  const [major, minor] = process.versions.node.split(".").map(Number);
+  return range.split(" || ").some((part) => {
+    const [least, from] = part.match(/\d+/g).map(Number);
+    return major === least ? minor >= from : major > least && part.startsWith(">=");
+  });
+}
+
 /** Installs the packages of the lock file when they are missing or older than it. */
 export function ensureModules() {
+  // An older one leaves out packages, which a newer one would go on without.
+  const { engines } = JSON.parse(readFileSync(join(ROOT, "package.json"), "utf8"));
+  if (!isAmong(engines.node)) {
+    const wanted = engines.node.match(/\d+\.\d+/g).join(", ");
+    fail(`Node.js ${process.version} is too old: please install ${wanted} or newer.`);
+  }
   const installed = join(ROOT, "node_modules/.package-lock.json");
   const wanted = join(ROOT, "package-lock.json");
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(wanted).mtimeMs) return;
