@@ -125,6 +125,17 @@ it("says why a unit does not keep to a shape, until it does", async () => {
   );
 });
 
+it("a unit that keeps its shape when told to have none is not started", async () => {
+  await open();
+  await set("Profile", "flat");
+  w.answers.pktgenProfile = () => false;
+  await set("Profile", "off");
+  await until(async () => (await note()) === "The device refused the change.");
+  expect(await run("return card.send()")).toBe("The device refused the change.");
+  await run("state.change({ fpga: 451 })"); // it knows no shapes
+  expect(await run("return card.send()")).toBeNull();
+});
+
 it("a shape of the last run waits for a start; after it, it follows the speed of the port", async () => {
   const shaping = { mode: "flat", min: "10" };
   const frames = [{ data: btoa("x".repeat(500)) }];

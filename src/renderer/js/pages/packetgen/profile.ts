@@ -7,8 +7,12 @@ import { heldSeconds, lapOf } from "../../genplan/lap.ts";
 import { meanWire, outgoing, planPort } from "./outgoing.ts";
 import type { PacketGenState } from "./records.ts";
 
-/** The first bitstream whose jitter can hold a draw for more than one frame. */
+/** The first bitstream that shapes the traffic. */
+const SHAPES_FPGA = 452;
+/** The first one whose jitter can hold a draw for more than one frame. */
 const RUNS_FPGA = 462;
+
+export const hasShapes = ({ fpga }: Pick<PacketGenState, "fpga">): boolean => fpga >= SHAPES_FPGA;
 
 export const hasRuns = ({ fpga }: Pick<PacketGenState, "fpga">): boolean => fpga >= RUNS_FPGA;
 

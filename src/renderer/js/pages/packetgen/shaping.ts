@@ -9,7 +9,7 @@ import { readStored, writeStored } from "../../storage.ts";
 import { cardTitle, el, foldableCard, help, setText } from "../../ui.ts";
 import { outgoing, planPort, runLength } from "./outgoing.ts";
 import type { PacketGen, ShapingCard } from "./parts.ts";
-import { isOutdated, profileOf, sharesAtBounds } from "./profile.ts";
+import { hasShapes, isOutdated, profileOf, sharesAtBounds } from "./profile.ts";
 import { createProfileSender } from "./profilesender.ts";
 import { CAPTURE_DELTAS, type PacketGenState } from "./records.ts";
 import { createShapeBar } from "./shapebar.ts";
@@ -42,15 +42,13 @@ export function createShapingCard({
   function drawNote(): void {
     const { now } = state;
     note.classList.toggle("bad", sender.refused);
-    setText(note, now.shaping.mode === "off" ? "" : noteOf(now, sender.refused));
+    setText(note, noteOf(now, sender.refused) ?? "");
   }
 
   async function send(): Promise<string | null> {
     await sender.send();
     drawNote();
-    const { now } = state;
-    // a unit that knows no shapes refuses to have none, too
-    return sender.refused && now.shaping.mode !== "off" ? noteOf(now, true) : null;
+    return sender.refused ? noteOf(state.now, true) : null;
   }
 
   state.onChange((now, drawn) => {
@@ -83,8 +81,12 @@ export function createShapingCard({
 }
 
 /** What the bounds come to, or why the unit does not keep to them. */
-function noteOf(now: PacketGenState, refused: boolean): string {
-  const { domain } = now.shaping;
+function noteOf(now: PacketGenState, refused: boolean): string | null {
+  const { mode, domain } = now.shaping;
+  if (mode === "off") {
+    // it goes on with a shape that it holds, but an old one refuses to have none and has none
+    return refused && hasShapes(now) ? t("The device refused the change.") : null;
+  }
   if (refused && domain === "gap") return t("this device does not have profiles");
   if (refused && isPause(profileOf(now).maxWords)) {
     return t("0 % needs the newer generator firmware: update it on the Device page");
