@@ -236,6 +236,22 @@ test("shaping leaves the engine as it was, running or idle", async () => {
   expect(await answer("pktgen status -d 1")).toMatchObject({ running: true });
 });
 
+test("a share of the link holds although a traffic profile was left in the unit", async () => {
+  const complaints = vi.spyOn(console, "error").mockReturnValue();
+  const overruled = expect.stringMatching(/^the unit's traffic profile sets the gaps/);
+  const leaveProfile = () => run("pktgen profile --shape flat --from 100 --bytes 64 -d 1");
+  await leaveProfile();
+  await run(`pktgen load --file ${PAIR} -d 1`);
+  await run("pktgen send --frames 2 --gap 500 -d 1");
+  expect(complaints.mock.calls).toEqual([[overruled], [overruled]]);
+
+  await run(`pktgen shape --file ${PAIR} --percent 1 -d 1`);
+  expect(await lines("pktgen profile -d 1")).toEqual([expect.stringContaining(": off")]);
+  await leaveProfile();
+  simFail("gen", "PktGenSetProfile", -1, 1);
+  expect(await run(`pktgen shape --file ${PAIR} --percent 1 -d 1`)).toMatchObject({ code: 1 });
+});
+
 test("a list that the unit does not hold goes into it whole", async () => {
   await run(`pktgen load --file ${PAIR} -d 1`);
   const update = (list: string) => run(`pktgen update --file ${list} -d 1`);

@@ -5,6 +5,7 @@ import * as device from "../../../main/device/index.ts";
 import { brief } from "../../answers.ts";
 import { readTable, type Table } from "./framelist.ts";
 import { numberIn } from "./numbers.ts";
+import { endProfile, tellProfile } from "./profile.ts";
 import { NOT_STARTED } from "./running.ts";
 import { gapsText, oneGigPorts, shapeFrames, withIdle } from "./shares.ts";
 import type { Verb } from "./verb.ts";
@@ -26,9 +27,11 @@ function tellStopped(generator: device.Device): void {
 
 export const load: Verb = async ({ opts }) => {
   const table = await readTable(opts);
-  return ({ unit, device: generator }) => {
+  return (held) => {
+    const { unit, device: generator } = held;
     const frames = withIdle(table, oneGigPorts(unit.handle));
     tellStopped(generator);
+    tellProfile(held);
     const loaded = device.pktgenLoad(generator, 0, frames);
     const routed = device.pktgenRoute(generator, ROUTE_PER_FRAME);
     const astray = !routed && usesPortB(frames);
@@ -56,9 +59,11 @@ function renew(generator: device.Device, frames: Table) {
 
 export const update: Verb = async ({ opts }) => {
   const table = await readTable(opts);
-  return ({ unit, device: generator }) => {
+  return (held) => {
+    const { unit, device: generator } = held;
     const frames = withIdle(table, oneGigPorts(unit.handle));
     tellStopped(generator);
+    tellProfile(held);
     const { untouched, renewed: updated } = renew(generator, frames);
     const bytes = untouched
       ? "frame bytes untouched"
@@ -75,12 +80,14 @@ export const shape: Verb = async ({ opts }) => {
   const table = await readTable(opts);
   const spread = opts.has("jitter") ? `, jitter ${opts.get("jitter")}%` : "";
   const share = `${opts.get("percent") ?? percent}% of the link${spread}`;
-  return ({ unit, device: generator }) => {
+  return (held) => {
+    const { unit, device: generator } = held;
     const frames = shapeFrames(table, percent, jitter, oneGigPorts(unit.handle));
     const [{ gapWords, gapMaxWords } = {}] = frames;
     const what = `${share} - gap ${gapsText(frames, " to ")} words`;
     const running = device.pktgenStatus(generator, 0)?.running ?? false;
-    const { renewed: shaped } = renew(generator, frames);
+    // The profile ends once the new gaps are there: the old ones may be none.
+    const shaped = renew(generator, frames).renewed && endProfile(held);
     const goesOn = !running || (shaped && device.pktgenStart(generator, 0, 0, ENDLESS));
     if (running && goesOn) {
       console.error(

@@ -9,13 +9,14 @@ import {
 import { SHAPE } from "../../../core/shared/shapewalk.ts";
 import type { GeneratorProfile } from "../../../core/shared/unitrecords.ts";
 import * as capture from "../../../main/capture.ts";
+import * as device from "../../../main/device/index.ts";
 import { brief, report, undone } from "../../answers.ts";
 import { die, given, type Options, textOf } from "../../args.ts";
 import type { Call } from "../../command.ts";
 import { fixed } from "../../output.ts";
 import { readFrames } from "./framelist.ts";
 import { MOST, numberIn } from "./numbers.ts";
-import type { Verb, Work } from "./verb.ts";
+import type { Generator, Verb, Work } from "./verb.ts";
 
 /** Without a profile the unit is in the mode of a flat one. */
 const SHAPES = new Map<string, number>(Object.entries({ off: SHAPE.flat, ...SHAPE }));
@@ -50,11 +51,34 @@ const swingText = ({ oscillate, oscLoWords, oscHiWords }: GeneratorProfile) =>
       ? `, gap swinging ${oscLoWords}-${oscHiWords} words`
       : ", gap alternating either side of the mean";
 
+const isOn = ({ mode, rateDomain, oscillate }: GeneratorProfile): boolean =>
+  mode !== 0 || rateDomain !== 0 || oscillate !== 0;
+
+/** Whether the unit spaces the frames by itself, whatever gaps it is given. */
+function isProfiled({ unit }: Generator): boolean {
+  const held = capture.pktgenProfileGet(unit.handle);
+  return held !== null && isOn(held);
+}
+
+/** A profile stays in the unit, also the one that the Manager's page has sent last. */
+export function tellProfile(generator: Generator): void {
+  if (!isProfiled(generator)) return;
+  console.error("the unit's traffic profile sets the gaps, not these: see 'pktgen profile'");
+}
+
+export const STILL_PROFILED = "the device would not end its traffic profile";
+
+/** For a share of the link, which would not hold. Answers whether there is no profile any more. */
+export function endProfile(generator: Generator): boolean {
+  if (!isProfiled(generator)) return true;
+  const ended = device.pktgenProfileSet(generator.device, device.NO_PROFILE);
+  if (ended) console.error("the unit's traffic profile has ended for this");
+  return ended;
+}
+
 function profileText(held: GeneratorProfile): string {
-  const { mode, rateDomain, oscillate, frameBytes, stepEighths, jitterWords } = held;
-  if (mode === 0 && !rateDomain && !oscillate) {
-    return `Traffic profile : ${OFF}`;
-  }
+  const { mode, rateDomain, frameBytes, stepEighths, jitterWords } = held;
+  if (!isOn(held)) return `Traffic profile : ${OFF}`;
   const frames = rateDomain ? ` (frames of ${frameBytes} bytes on the wire)` : "";
   const runs = `${held.jitterRunLo || 1}-${held.jitterRunHi || 1}`;
   const jitter =

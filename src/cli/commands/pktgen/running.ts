@@ -6,6 +6,7 @@ import { brief, failed } from "../../answers.ts";
 import { inRange, type Options, portOf, textOf } from "../../args.ts";
 import { readConfig } from "./framelist.ts";
 import { MOST } from "./numbers.ts";
+import { tellProfile } from "./profile.ts";
 import type { Generator, Verb } from "./verb.ts";
 
 export const NOT_STARTED = "the generator would not start";
@@ -25,7 +26,9 @@ export const start: Verb = async ({ opts }) => {
   const file = config ? await readConfig(config, portOf(opts)) : null;
   const gap = gapOf(opts) || file?.gap || 0;
   const count = framesOf(opts) || file?.count || ENDLESS;
-  return ({ unit, device: generator }) => {
+  return (held) => {
+    const { unit, device: generator } = held;
+    if (gap > 0) tellProfile(held);
     const started = device.pktgenStart(generator, 0, gap, count);
     const facts = { started, frames: count === ENDLESS ? null : count };
     return { ...brief(unit, started ? "generating" : NOTHING_STARTED, facts), failed: !started };

@@ -11,6 +11,7 @@ import { brief, failed, obstacleOf } from "../../answers.ts";
 import { countOf, die } from "../../args.ts";
 import { ending, sleep } from "../../ending.ts";
 import { numberIn } from "./numbers.ts";
+import { tellProfile } from "./profile.ts";
 import { framesOf, gapOf, NOTHING_STARTED } from "./running.ts";
 import type { Generator, Verb } from "./verb.ts";
 
@@ -132,6 +133,7 @@ export const send: Verb = ({ opts }) => {
   const order = { frames, salvos, gap: gapOf(opts), period: rate > 0 ? 1000 / rate : 0 };
   return async (generator) => {
     const { unit } = generator;
+    if (order.gap > 0) tellProfile(generator);
     const onSeconds = capture.pktgenPps(unit.handle)?.enabled === true;
     if (onSeconds && rate > 0) {
       console.error("--rate has no say: each second starts a salvo, as 'pktgen pps' is on");

@@ -15,6 +15,7 @@ import { stdinLines } from "../../stdin.ts";
 import { type ListedFrame, readTable, type Table } from "./framelist.ts";
 import { NOT_ROUTED, route } from "./loading.ts";
 import { numberIn } from "./numbers.ts";
+import { endProfile, STILL_PROFILED } from "./profile.ts";
 import { halt, NOT_STARTED, STILL_RUNS } from "./running.ts";
 import {
   defaultForShare,
@@ -63,11 +64,8 @@ const NUMBERS = new Map([
 const isCount = (number: number, least: number) =>
   Number.isInteger(number) && number >= least && number < ENDLESS;
 
-function createService(
-  { unit, device: generator }: Generator,
-  read: readonly ListedFrame[],
-  ceiling: number,
-) {
+function createService(held: Generator, read: readonly ListedFrame[], ceiling: number) {
+  const { unit, device: generator } = held;
   const ports = oneGigPorts(generator.id);
   const frames = withIdle(read, ports);
   // Sized once, for the fastest share: for the others the gap given at the start moves the mean.
@@ -80,6 +78,7 @@ function createService(
   let ordered = ENDLESS;
 
   if (!device.pktgenLoad(generator, 0, listed)) die(NOT_LOADED);
+  if (!endProfile(held)) die(STILL_PROFILED);
   check(route(generator, frames), NOT_ROUTED);
   OUT(`ready ${frames.length} frames`);
 
