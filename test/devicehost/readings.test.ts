@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { simFail, simSet } from "../../sim/control.ts";
+import * as capture from "../../src/main/capture.ts";
 import { COPPER, GENERATOR, host, listed, soon, start, TAP } from "./host.ts";
 
 test("a port that reads down once stays up, one that stays down is logged", async () => {
@@ -77,6 +78,19 @@ test("the first reading after a port was switched to 1 Gb/s says so", async () =
   host.readings.length = 0;
   await soon(() => expect(host.readings).not.toHaveLength(0));
   expect(host.readings[0]?.speedMode).toEqual([false, true]);
+});
+
+test("a speed that another program sets is told with the link that it takes down", async () => {
+  start("tap", "gen");
+  await listed(TAP, GENERATOR);
+  const id = host.idOf(TAP);
+  await soon(() => expect(host.lastReading(id)).toMatchObject({ speedMode: [false, false] }));
+  const handle = (await capture.handleForMac(TAP)) ?? -1;
+  expect(capture.setSpeedMode10G(handle, 0, true)).toBe(true);
+  await soon(() => expect(host.lastReading(id)?.links?.a).toBe(false));
+  expect(host.lastReading(id)?.speedMode).toEqual([true, false]);
+  const [first] = host.output.split("\n").filter((line) => line.includes(`${TAP} A `));
+  expect(first).toContain("1G-bits 0->2");
 });
 
 test("a generator that was started reads so in the next reading", async () => {

@@ -4,7 +4,7 @@
  * milliseconds, comes first.
  */
 
-import { setImmediate as settled, setTimeout as sleep } from "node:timers/promises";
+import { setImmediate as giveWay, setTimeout as sleep } from "node:timers/promises";
 
 const LOOK_MS = 2;
 /** A click is often several calls in a row. */
@@ -13,7 +13,7 @@ const AFTER_CALL_MS = 50;
 const CALLS_MS = 250;
 /** What takes longer is a disk that sleeps, or a server that is not there. */
 const HOLD_MS = 1000;
-/** The application ends a host that it hears no reading from. */
+/** Not for long: the application ends a host that it hears no reading from. */
 const OVERDUE_MS = 1000;
 
 let answeredAt = -Infinity;
@@ -28,16 +28,19 @@ export function callAnswered(): void {
   answeredAt = performance.now();
 }
 
-/** The host ends: there is no further turn. */
+/** The host ends: nothing begins any more that waits here. */
 export function endTurns(): void {
   isOver = true;
 }
 
-/** Ends when it is the next unit's turn. Calls that have come are served during the timer's wait. */
+/** Ends when it is the next unit's turn. */
 export async function turn(): Promise<void> {
   waitingSince = performance.now();
-  do await sleep(LOOK_MS);
-  while (isOver || isHeld || (!isOverdue() && (holds > 0 || isAsked(waitingSince))));
+  // Calls that have come are served meanwhile.
+  await giveWay();
+  while (isOver || isHeld || (!isOverdue() && (holds > 0 || isAsked(waitingSince)))) {
+    await sleep(LOOK_MS);
+  }
   waitingSince = null;
 }
 
@@ -57,7 +60,7 @@ let lastHold: Promise<unknown> = Promise.resolve();
 export function withoutReadings<Answer>(work: () => Promise<Answer>): Promise<Answer> {
   holds++;
   const begun = lastHold.then(async () => {
-    while (isOverdue()) await sleep(LOOK_MS);
+    while (isOver || isOverdue()) await sleep(LOOK_MS);
     isHeld = true;
   });
   const answer = begun.then(work);
@@ -65,7 +68,7 @@ export function withoutReadings<Answer>(work: () => Promise<Answer>): Promise<An
   lastHold = Promise.race([answer, limit])
     .catch(() => {})
     // What follows from the answer belongs to it.
-    .then(() => settled())
+    .then(() => giveWay())
     .finally(() => {
       holds--;
       isHeld = false;
