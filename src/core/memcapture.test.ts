@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { until } from "../../test/until.ts";
+import * as capture from "../main/capture.ts";
 import * as lock from "./capturelock.ts";
 import * as memcapture from "./memcapture.ts";
 
@@ -32,7 +33,7 @@ vi.mock("../main/device/index.ts", () => ({
 }));
 
 vi.mock("../main/capture.ts", () => ({
-  handleForMac: async () => unit.handle,
+  handleForMac: vi.fn(async () => unit.handle),
   captureState: () => (unit.disk ? { kind: "disk" } : null),
   ddStatus: () => ({ running: false }),
   memStart(handle: number) {
@@ -132,6 +133,14 @@ test("over running traffic the first bytes read begin with a whole block", async
     await memcapture.memStop(one);
     await memcapture.memStart(one);
   }
+});
+
+test("those who ask for a new unit's handle at once share one look at the units", async () => {
+  const one = entry();
+  vi.mocked(capture.handleForMac).mockClear();
+  const answers = Array.from({ length: 5 }, () => memcapture.ddHandleOf(one));
+  expect(await Promise.all(answers)).toEqual([0, 0, 0, 0, 0]);
+  expect(capture.handleForMac).toHaveBeenCalledOnce();
 });
 
 test("a stale handle is replaced once, and each start has an empty ring", async () => {

@@ -38,10 +38,19 @@ export function hasHandle(handle: number | null | undefined): handle is number {
  * taken again would orphan that capture.
  */
 export async function ddHandleOf(unit: CaptureUnit): Promise<number | null> {
-  if (!hasHandle(unit.ddHandle)) {
-    unit.ddHandle = await capture.handleForMac(unit.info.mac ?? "");
-  }
+  if (!hasHandle(unit.ddHandle)) unit.ddHandle = await lookUp(unit);
   return unit.ddHandle;
+}
+
+/** Many ask for a unit that was just found, and each look asks every unit there is for its MAC. */
+const lookups = new WeakMap<CaptureUnit, Promise<number | null>>();
+
+function lookUp(unit: CaptureUnit): Promise<number | null> {
+  const underWay = lookups.get(unit);
+  if (underWay) return underWay;
+  const lookup = capture.handleForMac(unit.info.mac ?? "").finally(() => lookups.delete(unit));
+  lookups.set(unit, lookup);
+  return lookup;
 }
 
 /** Waits without giving the thread away. */
