@@ -32,6 +32,14 @@ it("finds the period by itself, whatever else is among the first frames", () => 
   expect(view().overall?.n).toBe(17);
 });
 
+it("finds the period anew when the timestamps take a step meanwhile", () => {
+  const { after, view, interrupt } = receiver();
+  after(...regular(15));
+  interrupt();
+  after(1e9, ...regular(30));
+  expect(view()).toMatchObject({ period: PERIOD, lost: 0, odd: 0 });
+});
+
 it("counts lost and foreign frames, and keeps both out of the figures", () => {
   const { after, view } = receiver();
   after(...regular(21));

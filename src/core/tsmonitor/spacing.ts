@@ -92,6 +92,7 @@ export class Spacing {
     this.#last = null;
     this.#waiting = null;
     this.#begun = false;
+    this.#first.length = 0;
     this.#arrival = new Arrival();
   }
 
