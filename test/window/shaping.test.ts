@@ -13,7 +13,7 @@ const CODE = `
   const device = { fpga: 490, fpgaKind: "generator", mac: "02:00:00:00:00:01" };
   const context = { deviceId: () => 1, device: () => device };
   const state = createState(context);
-  const card = createShapingCard({ context, state });
+  const card = createShapingCard({ context, state, settle: async () => true });
   document.getElementById("body").append(card.root, createSummary({ state }));
   const row = (size) => rowFrom({ data: btoa("x".repeat(size)) });
   Object.assign(globalThis, { state, card, row });

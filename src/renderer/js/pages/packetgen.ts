@@ -63,6 +63,7 @@ export function createPacketGen(context: PageContext): GeneratorPage {
     context,
     state,
     load: engine.load,
+    settle: engine.settle,
     keepChecksums: () => view.keepChecksums(),
   };
   const loaders = createLoaders(page);

@@ -12,6 +12,11 @@ export interface PacketGen {
   readonly state: StateStore;
   /** After a new list: puts it into the unit at once, so that Start finds it there. */
   load(): Promise<void>;
+  /**
+   * Before another shape: stops an engine that would go on at a load which the page does not show.
+   * Answers whether the unit may have the shape.
+   */
+  settle(): Promise<boolean>;
   /** Whether an edit writes the frame's checksums again: PACKET VIEW has the switch. */
   keepChecksums(): boolean;
 }

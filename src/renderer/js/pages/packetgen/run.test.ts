@@ -3,6 +3,7 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Bridge, BridgeMethod } from "../../../../core/shared/bridge.ts";
 import type { PageContext } from "../../types.ts";
+import { NO_SHAPING } from "./records.ts";
 import { createEngine } from "./run.ts";
 import { createState } from "./state.ts";
 import { row } from "./testing.ts";
@@ -138,6 +139,28 @@ it("a stop that the unit refuses leaves the engine running", async () => {
   answers.pktgenStatus = { running: true, sent: 5 };
   await engine.stop();
   expect(state.now).toMatchObject({ running: true, sent: 5 });
+});
+
+it("stops before another shape would bring a load that the page does not show", async () => {
+  const { state, engine } = open();
+  const [off, flat] = [NO_SHAPING, { ...NO_SHAPING, mode: "flat" as const }];
+  state.change({ frames: [row(60)], shaping: flat });
+  const settled = async (changes: Parameters<typeof state.change>[0]) => {
+    state.change(changes);
+    return [await engine.settle(), state.now.running];
+  };
+  await engine.start();
+  expect(await settled({ shaping: off })).toEqual([true, true]);
+  expect(await settled({ shaping: flat, gap: 1_562_500 })).toEqual([true, true]);
+  answers.pktgenStop = false;
+  answers.pktgenStatus = { running: true, sent: 5 };
+  expect(await settled({ shaping: off })).toEqual([false, true]);
+  answers.pktgenStop = true;
+  expect(await settled({})).toEqual([true, false]);
+  expect(state.now.message).toMatch(/^The generator has stopped/);
+  state.change({ shaping: flat });
+  await engine.start();
+  expect(await settled({ frames: [row(1500)] })).toEqual([true, false]);
 });
 
 it("runs start on the second, which the timestamps follow, and are counted past 256", async () => {

@@ -4,11 +4,12 @@
  */
 
 import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
+import type { SentFrame } from "../../genplan/config.ts";
 import { t } from "../../i18n.ts";
 import { pause } from "../../pause.ts";
 import type { PortIndex } from "../../ui.ts";
 import { descriptorsOf } from "./descriptors.ts";
-import { firstPort } from "./outgoing.ts";
+import { firstPort, meanWire, outgoing } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";
 import { createPps } from "./pps.ts";
 import { overflowOf } from "./rows.ts";
@@ -37,6 +38,8 @@ export function createEngine(
   let asking: Promise<boolean> | null = null;
   /** Under which the event log has the start; null for one that this page has not seen. */
   let startedPort: PortIndex | null = null;
+  /** What the running engine sends, edited on the page or not; null while none runs. */
+  let started: readonly SentFrame[] | null = null;
 
   async function readMode(): Promise<void> {
     const features = await kelvane.featuresGet(id);
@@ -84,8 +87,16 @@ export function createEngine(
     if (unaligned !== null) return unaligned;
     startedPort = firstPort({ route });
     if ((await kelvane.pktgenStart(id, startedPort, gap, count)) !== true) return t(REFUSED);
+    started = outgoing(state.now);
     state.change({ running: true, sent: 0 });
     return null;
+  }
+
+  async function stop(): Promise<void> {
+    state.change({ message: "" });
+    const port = startedPort ?? firstPort(state.now);
+    if ((await kelvane.pktgenStop(id, port)) === true) state.change({ running: false });
+    else await sync();
   }
 
   async function ask(): Promise<boolean> {
@@ -128,11 +139,23 @@ export function createEngine(
       return starting;
     },
 
-    async stop(): Promise<void> {
-      state.change({ message: "" });
-      const port = startedPort ?? firstPort(state.now);
-      if ((await kelvane.pktgenStop(id, port)) === true) state.change({ running: false });
-      else await sync();
+    stop,
+
+    /**
+     * Before the unit gets another shape: it counts by the frames on the page, and without one the
+     * gaps are in charge that the engine was started with. Where those were edited since, the load
+     * would be one that nobody sees: the engine stops. Answers whether the shape may change.
+     */
+    async settle(): Promise<boolean> {
+      const { running, shaping } = state.now;
+      if (!running || !started) return true;
+      const basis = (frames: readonly SentFrame[]) =>
+        shaping.mode === "off" ? frames.map(({ gap }) => gap).join() : meanWire(frames);
+      if (basis(started) === basis(outgoing(state.now))) return true;
+      await stop();
+      if (state.now.running) return false;
+      state.change({ message: t(STOPPED) });
+      return true;
     },
 
     /** What every reading tells, whether the page is shown or not. */
@@ -149,6 +172,8 @@ export function createEngine(
 
     /** Once a second while the page is shown. */
     follow(): void {
+      // one that another program started, or this page in an earlier life, is taken as shown
+      started = state.now.running ? (started ?? outgoing(state.now)) : null;
       if (!state.now.pushing) void sync();
       void pps.poll();
     },

@@ -23,7 +23,8 @@ const HELP =
 export function createShapingCard({
   context,
   state,
-}: Pick<PacketGen, "context" | "state">): ShapingCard {
+  settle,
+}: Pick<PacketGen, "context" | "state" | "settle">): ShapingCard {
   const plan = createGenPlan();
   const sender = createProfileSender({ context, state });
   const note = el("span", { class: "muted shaping-note", role: "status" });
@@ -46,6 +47,7 @@ export function createShapingCard({
   }
 
   async function send(): Promise<string | null> {
+    if (!(await settle())) return t("The device refused the change.");
     await sender.send();
     drawNote();
     return sender.refused ? noteOf(state.now, true) : null;
