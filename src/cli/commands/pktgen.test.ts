@@ -327,6 +327,9 @@ test("on the second, as many salvos go out as were ordered", async () => {
     output: expect.stringMatching(/: 2 salvos of 60 in [\d.]+ s, 120 sent\n$/),
   });
   expect(await answer("pktgen status -d 1")).toMatchObject({ running: false, sent: 120 });
+  const complaints = vi.spyOn(console, "error").mockReturnValue();
+  await run("pktgen start --frames 60 -d 1");
+  expect(complaints).toHaveBeenCalledWith(expect.stringMatching(/^each second sends/));
 });
 
 test("a salvo is waited for however long its gaps are, and none cuts off the one before", async () => {

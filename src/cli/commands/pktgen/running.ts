@@ -1,6 +1,7 @@
 /** The engine started, stopped and watched. */
 
 import { ENDLESS } from "../../../core/shared/generatorframe.ts";
+import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief, failed } from "../../answers.ts";
 import { inRange, type Options, portOf, textOf } from "../../args.ts";
@@ -29,6 +30,9 @@ export const start: Verb = async ({ opts }) => {
   return (held) => {
     const { unit, device: generator } = held;
     if (gap > 0) tellProfile(held);
+    if (count !== ENDLESS && capture.pktgenPps(unit.handle)?.enabled) {
+      console.error("each second sends the frames anew until it is stopped: 'pktgen pps' is on");
+    }
     const started = device.pktgenStart(generator, 0, gap, count);
     const facts = { started, frames: count === ENDLESS ? null : count };
     return { ...brief(unit, started ? "generating" : NOTHING_STARTED, facts), failed: !started };
