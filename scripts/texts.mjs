@@ -3,6 +3,7 @@
  *   node scripts/texts.mjs            what each language lacks, and what is wrong with its table
  *   node scripts/texts.mjs de         the texts that German lacks, by the file that shows them
  *   node scripts/texts.mjs de FILE    takes them from a filled in copy of that list
+ *   node scripts/texts.mjs drop       drops the translations that the window no longer asks for
  *   node scripts/texts.mjs ask        runs the window's tests to see which short words it looks up
  */
 
@@ -18,6 +19,7 @@ const { collectTexts, LANGUAGES, missingFrom, readTable, rememberAsked, textFaul
 
 const [wanted, file] = process.argv.slice(2);
 if (wanted === "ask") ask();
+else if (wanted === "drop") drop();
 else if (wanted === undefined) report();
 else if (!LANGUAGES.includes(wanted)) fail(`Not a language: ${wanted}`);
 else if (file) take(wanted, JSON.parse(readFileSync(file, "utf8")));
@@ -41,6 +43,15 @@ function take(language, filled) {
   const entries = Object.values(filled).flatMap((group) => Object.entries(group));
   const done = entries.filter(([, value]) => value !== "");
   writeTable(language, { ...readTable(language), ...Object.fromEntries(done) });
+  report();
+}
+
+function drop() {
+  const texts = collectTexts();
+  for (const language of LANGUAGES) {
+    const entries = Object.entries(readTable(language));
+    writeTable(language, Object.fromEntries(entries.filter(([text]) => texts.has(text))));
+  }
   report();
 }
 

@@ -56,7 +56,7 @@ const MAP: readonly Part[] = [
   {
     is: "basics of every program outside the window: its folder, temporary files, slow disks, native calls, locks and notes on units",
     holds: BASICS,
-    imports: [],
+    imports: [PURE],
   },
   {
     is: "how the application process and the device host speak to each other",

@@ -1,8 +1,9 @@
 /**
  * The window's texts: which there are, and what is wrong with a language's table of them.
  *
- * Most texts are recognised where they are written. Short words that could as well be a key or a
- * style ("on", "running") are not: those the window's tests show, when it looks them up.
+ * Those from behind the window are marked with `wording`. Most of its own are recognised where they
+ * are written. Short words that could as well be a key or a style ("on", "running") are not: those
+ * the window's tests show, when it looks them up.
  */
 
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
@@ -24,10 +25,14 @@ const writeJson = (path, value) => writeFileSync(path, `${JSON.stringify(value, 
 export const readTable = (language) =>
   existsSync(tableFile(language)) ? readJson(tableFile(language)) : {};
 
-/** Writes the table in the order of the source; what the window no longer asks for goes. */
+/** Writes the table in the order of the source, and behind that what nobody asks for any more. */
 export function writeTable(language, table) {
-  const kept = [...collectTexts().keys()].filter((text) => Object.hasOwn(table, text));
-  writeJson(tableFile(language), Object.fromEntries(kept.map((text) => [text, table[text]])));
+  const asked = [...collectTexts().keys()].filter((text) => Object.hasOwn(table, text));
+  const ordered = new Set([...asked, ...Object.keys(table)]);
+  writeJson(
+    tableFile(language),
+    Object.fromEntries([...ordered].map((text) => [text, table[text]])),
+  );
 }
 
 /** Keeps of the texts that the window looked up those that the source alone does not tell. */
@@ -45,10 +50,10 @@ export function offered() {
   return LANGUAGES.filter((language) => module.includes(`/${language}.json"`));
 }
 
-const NOT_SOURCE = /\.(test|bench|d)\.ts$|[\\/]testing[\\/]|^cli[\\/]|^shell[\\/]/;
+const NOT_SOURCE = /\.(test|bench|d)\.ts$|\/testing\//;
+const WINDOW = /^renderer\//;
 /** Shown as they are in every language, but for refusals: names of protocol fields, and drawings. */
-const NOT_WORDING = /^renderer.js.(dissect[\\/]|dissect_|icons|opts|i18n)/;
-const WINDOW = /^renderer[\\/]/;
+const NOT_WORDING = /^renderer\/js\/(dissect\/|dissect_|icons|opts|i18n)/;
 
 const CODE_PROPERTIES = new Set("class className html type key icon id src href".split(" "));
 const CODE_CALLS =
@@ -62,24 +67,26 @@ const hasWords = (text) =>
 const readsAsWording = (text) =>
   (/\p{L}.*\s.*\p{L}/su.test(text) || /^\p{Lu}\p{L}+/u.test(text)) && !IDENTIFIER.test(text);
 
-/** What other processes tell the window, and where they name what it lists. */
-const TOLD = new Set(["error", "event", "why", "name", "failure", "label"]);
-/** Where the user is told what is thrown. */
-const THROWN = /^(core.tsmonitor|main.devicehost.clock)/;
-/** Why something cannot be done, where a function answers it or a constant holds it. */
-const REFUSAL = /^[a-z]+ \w+ [\w-]/;
-const LISTED = /^main.(frames.linksets|protoframes.sets|selftest.plan)/;
-
-function isText(text, { path, call, property, first }) {
-  if (!WINDOW.test(path)) {
-    if (property === "name") return LISTED.test(path);
-    if (/^(logEvent|skip|refuse)$/.test(call)) return readsAsWording(text);
-    if (call === "Error") return THROWN.test(path);
-    if (property === "refusal") return REFUSAL.test(text);
-    return TOLD.has(property) && readsAsWording(text);
-  }
-  if (property === "word" || (call === "t" && first && !property)) return true;
+/** Behind the window, a text is one that is marked; within it, most are recognised. */
+function isText(text, { path, call, property, first }, known) {
+  if (call === "wording") return true;
+  if (!WINDOW.test(path) || !hasWords(text)) return false;
+  if (NOT_WORDING.test(path) && property !== "error") return false;
+  if (known.has(text) || property === "word" || (call === "t" && first && !property)) return true;
   return readsAsWording(text) && !CODE_PROPERTIES.has(property) && !CODE_CALLS.test(call ?? "");
+}
+
+const BEHIND = /^(core|main)\//;
+/** Where a text from behind the window is mostly one that it shows. */
+const TOLD = /^(error|event|failure|why)$/;
+const TELLS = /^(logEvent|skip)$/;
+/** Why something cannot be done, where a function answers it or a constant holds it. */
+const REFUSAL = /^[a-z]+ \w+ \w/;
+
+function seemsShown(text, { path, call, property }) {
+  if (!BEHIND.test(path) || !readsAsWording(text)) return false;
+  if (property === "answer") return REFUSAL.test(text);
+  return property ? TOLD.test(property) : TELLS.test(call);
 }
 
 /** Calls `found` with each text in the syntax tree, and with what stands around it. */
@@ -99,7 +106,7 @@ function eachText(node, around, found) {
   if (type === "BinaryExpression" && /[=<>]|in/.test(node.operator)) return;
   if (type === "SwitchCase") return eachText(node.consequent, around, found);
   if (type === "ReturnStatement" || node.init?.type === "Literal") {
-    return eachText(node.argument ?? node.init, { ...around, property: "refusal" }, found);
+    return eachText(node.argument ?? node.init, { ...around, property: "answer" }, found);
   }
   if (type === "AssignmentExpression") {
     return eachText(node.right, { ...around, property: node.left.property?.name }, found);
@@ -118,22 +125,28 @@ function eachText(node, around, found) {
   for (const child of Object.values(node)) eachText(child, around, found);
 }
 
+/** Each text in the source with what stands around it; the window's first, they say best where it is seen. */
+const WRITTEN = writtenTexts();
+
+function writtenTexts() {
+  const written = [];
+  const files = readdirSync(SOURCE, { recursive: true })
+    .map((path) => path.replaceAll("\\", "/"))
+    .filter((path) => path.endsWith(".ts") && !NOT_SOURCE.test(path))
+    .sort((a, b) => WINDOW.test(b) - WINDOW.test(a) || (a < b ? -1 : 1));
+  for (const path of files) {
+    const { body } = parseAst(readFileSync(join(SOURCE, path), "utf8"), { lang: "ts" });
+    eachText(body, { path }, (text, around) => written.push([text, around]));
+  }
+  return written;
+}
+
 /** Every text of the window, in the order of the source, with the first file that holds it. */
 export function collectTexts(asked = readJson(ASKED_FILE)) {
   const known = new Set(asked);
   const texts = new Map();
-  const files = readdirSync(SOURCE, { recursive: true }).filter(
-    (path) => path.endsWith(".ts") && !NOT_SOURCE.test(path),
-  );
-  // the window's own first: they say best where a text is seen
-  files.sort((a, b) => WINDOW.test(b) - WINDOW.test(a) || (a < b ? -1 : 1));
-  for (const path of files) {
-    const code = readFileSync(join(SOURCE, path), "utf8");
-    eachText(parseAst(code, { lang: "ts" }).body, { path }, (text, around) => {
-      if (texts.has(text) || !hasWords(text)) return;
-      if (NOT_WORDING.test(path) && around.property !== "error") return;
-      if (isText(text, around) || known.has(text)) texts.set(text, path.replaceAll("\\", "/"));
-    });
+  for (const [text, around] of WRITTEN) {
+    if (!texts.has(text) && isText(text, around, known)) texts.set(text, around.path);
   }
   return texts;
 }
@@ -231,13 +244,23 @@ export function missingFrom(language) {
   return missing;
 }
 
+/** What the window seems to show from behind it, and no dictionary is asked to hold. */
+const unmarked = (texts) =>
+  WRITTEN.filter(([text, around]) => !texts.has(text) && seemsShown(text, around)).map(
+    ([text, { path }]) => `src/${path} needs wording() around ${JSON.stringify(text)}`,
+  );
+
 /** What keeps the window's translations from being right; a table on its way may lack texts. */
 export function textFaults() {
-  const texts = [...collectTexts().keys()];
+  const texts = collectTexts();
   const missing = offered().flatMap((language) => {
     const table = readTable(language);
-    const lacking = texts.filter((text) => !Object.hasOwn(table, text));
+    const lacking = [...texts.keys()].filter((text) => !Object.hasOwn(table, text));
     return lacking.map((text) => `${language} lacks ${JSON.stringify(text)}`);
   });
-  return [...missing, ...LANGUAGES.flatMap((language) => faultsOf(language, readTable(language)))];
+  return [
+    ...unmarked(texts),
+    ...missing,
+    ...LANGUAGES.flatMap((language) => faultsOf(language, readTable(language))),
+  ];
 }

@@ -3,10 +3,12 @@
  * would read as faults of the timestamps.
  */
 
+import { wording } from "./shared/wording.ts";
 import { unitLock } from "./unitlock.ts";
 
 export const { take, release, heldElsewhere } = unitLock("bench");
 
 /** What anybody is told who wants that generator. */
-export const GENERATOR_TAKEN =
-  "the generator is in use by the timestamp stability bench (Diagnostic page) - stop it there first";
+export const GENERATOR_TAKEN = wording(
+  "the generator is in use by the timestamp stability bench (Diagnostic page) - stop it there first",
+);

@@ -11,6 +11,7 @@ import { inOrder } from "./inorder.ts";
 import { firstBlock } from "./memcapture/firstblock.ts";
 import { PACKET_HEAD } from "./shared/pcapng.ts";
 import { RING, RING_WRITER_HELD } from "./shared/scanregisters.ts";
+import { wording } from "./shared/wording.ts";
 import * as testlock from "./testlock.ts";
 
 export { heldElsewhere } from "./capturelock.ts";
@@ -118,7 +119,9 @@ async function readEmpty(
 
 const ordered = inOrder<CaptureUnit>();
 
-const ELSEWHERE = "another program is capturing from this Kelvane (Wireshark, or a second Manager)";
+const ELSEWHERE = wording(
+  "another program is capturing from this Kelvane (Wireshark, or a second Manager)",
+);
 
 /**
  * Takes the lock of the unit's stream, or answers who has it. A self test leaves it free between its
@@ -230,7 +233,7 @@ export function unlessCaptured(
 /** Whose memory capture has the unit's stream, as the user is told; null when it is free. */
 export function streamOwner({ info: { mac } }: CaptureUnit): string | null {
   if (lock.heldElsewhere(mac)) return ELSEWHERE;
-  return lock.ours(mac) ? "the Manager is capturing from this Kelvane into memory" : null;
+  return lock.ours(mac) ? wording("the Manager is capturing from this Kelvane into memory") : null;
 }
 
 /** Why a capture that needs the whole unit cannot begin now; null when it can. */
@@ -238,7 +241,9 @@ export async function captureRefusal(unit: CaptureUnit): Promise<string | null> 
   const owner = streamOwner(unit);
   if (owner) return owner;
   const handle = await ddHandleOf(unit);
-  return handle !== null && capturesToDisk(handle) ? "this Kelvane is capturing to disk" : null;
+  return handle !== null && capturesToDisk(handle)
+    ? wording("this Kelvane is capturing to disk")
+    : null;
 }
 
 /**
@@ -341,13 +346,13 @@ export function ownsCapture(mac: string | null, unit: CaptureUnit): boolean {
 /** Stops a memory capture that another program left running, or with `force` still runs. */
 export function stopLeftover(unit: CaptureUnit, force = false): { ok: true } | { error: string } {
   const { mac } = unit.info;
-  if (!hasHandle(unit.ddHandle)) return { error: "the Kelvane is not open" };
+  if (!hasHandle(unit.ddHandle)) return { error: wording("the Kelvane is not open") };
   if (lock.ours(mac) || unit.memPreemptible) {
-    return { error: "this capture is the Manager's own" };
+    return { error: wording("this capture is the Manager's own") };
   }
   const free = lock.take(mac);
   if (!free && !force) {
-    return { error: "a program is still capturing from this Kelvane: stop it there" };
+    return { error: wording("a program is still capturing from this Kelvane: stop it there") };
   }
   try {
     capture.memStop(unit.ddHandle);

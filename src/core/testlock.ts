@@ -4,6 +4,7 @@
  */
 
 import { AsyncLocalStorage } from "node:async_hooks";
+import { wording } from "./shared/wording.ts";
 import { unitLock } from "./unitlock.ts";
 
 const lock = unitLock("selftest");
@@ -11,7 +12,7 @@ const lock = unitLock("selftest");
 export const { take, release, heldElsewhere } = lock;
 
 /** What anybody is told who wants such a unit. */
-export const RUNS_ALREADY = "a self test is already running on this unit";
+export const RUNS_ALREADY = wording("a self test is already running on this unit");
 
 export const isTested = (mac: string | null): boolean => lock.ours(mac) || heldElsewhere(mac);
 

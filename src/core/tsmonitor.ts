@@ -7,6 +7,7 @@ import * as device from "../main/device/index.ts";
 import * as memcapture from "./memcapture.ts";
 import type { MonitorConfig, Reference, Spread, StabilitySnapshot } from "./shared/stability.ts";
 import type { SyncSource } from "./shared/unitrecords.ts";
+import { wording } from "./shared/wording.ts";
 import { startFrames } from "./tsmonitor/generator.ts";
 import { LATCH_BYTES, Latches } from "./tsmonitor/latches.ts";
 import { deviations, Spacing } from "./tsmonitor/spacing.ts";
@@ -50,7 +51,9 @@ const READS_PER_STEP = 16;
 /** A new source of the timestamps has set them right by then. */
 const STEP_MS = 3000;
 
-const NOT_ARMED = "the memory capture would not arm - is a capture already running on this device?";
+const NOT_ARMED = wording(
+  "the memory capture would not arm - is a capture already running on this device?",
+);
 
 const SYNC_KEYS: readonly SyncSource["key"][] = ["host", "gps", "ext", "none"];
 

@@ -45,6 +45,7 @@ import type {
   WiresharkPiece,
   WiresharkStatus,
 } from "./wireshark.ts";
+import { wording } from "./wording.ts";
 
 /** The answer of an operation whose failure the user must understand. */
 export type Done<Extra = unknown> = ({ ok: true; error?: undefined } & Extra) | Refused;
@@ -548,9 +549,9 @@ const ROUTES = {
   pktgenProfile: change("pktgenProfileSet", "profile"),
   pktgenStart: {
     ...change("pktgenStart", "port", "gapWords", "count"),
-    event: "Generator started",
+    event: wording("Generator started"),
   },
-  pktgenStop: { ...change("pktgenStop", "port"), event: "Generator stopped" },
+  pktgenStop: { ...change("pktgenStop", "port"), event: wording("Generator stopped") },
   pktgenRoute: change("pktgenRoute", "mask"),
   pktgenRouteGet: { ...read("pktgenRouteGet"), unlisted: 1 },
   pktgenPps: read("pktgenPps"),

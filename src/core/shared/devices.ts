@@ -1,12 +1,13 @@
 /** What the device host says about the units attached: the device list and its info records. */
 
 import type { PerPort } from "./reading.ts";
+import { wording } from "./wording.ts";
 
 /** How fast a unit's USB link is. */
 export const USB_MODES: ReadonlyMap<number, string> = new Map([
-  [1, "Full Speed"],
-  [2, "High Speed"],
-  [3, "Super Speed"],
+  [1, wording("Full Speed")],
+  [2, wording("High Speed")],
+  [3, wording("Super Speed")],
 ]);
 
 /** A unit's identity, read once when the unit is found and kept while it stays listed. */
@@ -54,8 +55,9 @@ export interface ListedDevice extends DeviceInfo {
 }
 
 /** What anybody is told who wants something of a unit that is being updated. */
-export const BEING_WRITTEN =
-  "the firmware of this Kelvane is being written: leave it plugged in until that is done";
+export const BEING_WRITTEN = wording(
+  "the firmware of this Kelvane is being written: leave it plugged in until that is done",
+);
 
 /** The Manager itself writes the unit's flash. */
 export const isUpdatedHere = ({ updating, updatedElsewhere }: ListedDevice): boolean =>

@@ -1,6 +1,7 @@
 /** Tunnel termination as all programs speak of it: a port's settings, and how it goes. */
 
 import type { PerPort } from "./reading.ts";
+import { wording } from "./wording.ts";
 
 /** The settings of one port's endpoint. What is left out stays as it is. */
 export interface EndpointConfig {
@@ -38,14 +39,14 @@ export interface TunnelEndpoint {
 
 /** The encapsulations that are told by name. */
 export const ENCAPSULATIONS = [
-  "VXLAN",
-  "ERSPAN type II",
-  "ERSPAN type III",
-  "GRE (Ethernet)",
-  "GRE (IP)",
-  "GRE (IPv6)",
-  "IP in IP",
-  "IPv6 in IP",
+  wording("VXLAN"),
+  wording("ERSPAN type II"),
+  wording("ERSPAN type III"),
+  wording("GRE (Ethernet)"),
+  wording("GRE (IP)"),
+  wording("GRE (IPv6)"),
+  wording("IP in IP"),
+  wording("IPv6 in IP"),
 ] as const;
 
 /** Whatever else GRE carries goes by its number. */

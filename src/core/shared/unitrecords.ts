@@ -2,6 +2,7 @@
 
 import type { PacketType } from "./filters.ts";
 import type { CopperLink, PerPort } from "./reading.ts";
+import { wording } from "./wording.ts";
 
 /** A unit's feature block: read whole, changed, written back whole. */
 export interface DeviceFeatures {
@@ -262,7 +263,7 @@ export interface SyncSource {
   forced?: true;
 }
 
-export const NO_FORCED_SYNC = "forcing the sync source needs HW firmware 0486 or later";
+export const NO_FORCED_SYNC = wording("forcing the sync source needs HW firmware 0486 or later");
 
 export interface SyncState {
   /** The sync source can be forced. */

@@ -4,6 +4,7 @@ import * as device from "../../main/device/index.ts";
 import { ENDLESS, ROUTE_PER_FRAME } from "../shared/generatorframe.ts";
 import { WORD_NS } from "../shared/pacing.ts";
 import type { MonitorConfig } from "../shared/stability.ts";
+import { wording } from "../shared/wording.ts";
 
 const PORTS = { both: [0, 1], a: [0], b: [1] } as const;
 
@@ -15,10 +16,10 @@ export function startFrames(unit: device.Device, { rate, ports }: MonitorConfig)
   device.pktgenProfileSet(unit, device.NO_PROFILE);
   const data = udpFrame();
   const table = sending.map((port) => ({ data, gapWords, gapMaxWords: gapWords, port }));
-  if (!device.pktgenLoad(unit, 0, table)) throw new Error("the generator would not load");
+  if (!device.pktgenLoad(unit, 0, table)) throw new Error(wording("the generator would not load"));
   device.pktgenRoute(unit, ROUTE_PER_FRAME);
   if (!device.pktgenStart(unit, 0, gapWords, ENDLESS, true)) {
-    throw new Error("the generator would not start");
+    throw new Error(wording("the generator would not start"));
   }
 }
 

@@ -3,6 +3,7 @@
 import * as device from "../../main/device/index.ts";
 import { CAPABILITY } from "../shared/capability.ts";
 import type { SyncSource, SyncState } from "../shared/unitrecords.ts";
+import { wording } from "../shared/wording.ts";
 
 /** The sync sources that can be forced, by the value of their register. */
 export const OVERRIDES = ["auto", "host", "gps", "ext", "none"] as const;
@@ -67,22 +68,25 @@ export function syncSource(
   override = 0,
 ): SyncSource {
   if (override === 1) {
-    return { key: "host", label: "host tick (USB sync)", forced: true };
+    return { key: "host", label: wording("host tick (USB sync)"), forced: true };
   }
   const forced = override > 1 && override < OVERRIDES.length;
   if (ntpMode && !forced && !(status & STATUS.takeover)) {
-    return { key: "host", label: "host tick (USB sync, NTP mode)" };
+    return { key: "host", label: wording("host tick (USB sync, NTP mode)") };
   }
   if (!timingBoard) {
-    return { key: "none", label: "free-running (no timing board)" };
+    return { key: "none", label: wording("free-running (no timing board)") };
   }
   const source = followed(status, override);
   return forced ? { ...source, forced } : source;
 }
 
 function followed(status: number, override: number): SyncSource {
-  if (status & STATUS.extPps) return { key: "ext", label: "external PPS" };
-  if (status & STATUS.gpsPps) return { key: "gps", label: "GPS PPS" };
+  if (status & STATUS.extPps) return { key: "ext", label: wording("external PPS") };
+  if (status & STATUS.gpsPps) return { key: "gps", label: wording("GPS PPS") };
   const alone = override === 4;
-  return { key: "none", label: alone ? "oscillator alone" : "oscillator holdover (no PPS)" };
+  return {
+    key: "none",
+    label: wording(alone ? "oscillator alone" : "oscillator holdover (no PPS)"),
+  };
 }

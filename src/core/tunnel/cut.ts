@@ -6,6 +6,7 @@
 import * as capture from "../../main/capture.ts";
 import { hasHandle } from "../memcapture.ts";
 import { FPGA_TUNNEL_CUT } from "../shared/bitstreams.ts";
+import { wording } from "../shared/wording.ts";
 import { parseMac } from "./addresses.ts";
 import { type CutStage, capturedElsewhere, type Port, type Run } from "./run.ts";
 
@@ -63,8 +64,9 @@ export function hwApply(run: Run, port: Port): void {
     Object.assign(hw, none, { raw: none, rate: 0, readAt: null, flushes: unit.ringFlushes ?? 0 });
     run.error = null;
   } else if (settings) {
-    run.error =
-      set === null ? "this device cannot de-tunnel" : "the device refused the de-tunnelling";
+    run.error = wording(
+      set === null ? "this device cannot de-tunnel" : "the device refused the de-tunnelling",
+    );
   }
 }
 

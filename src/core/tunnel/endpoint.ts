@@ -3,6 +3,7 @@
 import * as capture from "../../main/capture.ts";
 import { hasHandle } from "../memcapture.ts";
 import { versionAtLeast } from "../shared/versions.ts";
+import { wording } from "../shared/wording.ts";
 import { type EndpointUnit, type Port, type Run, vidOf } from "./run.ts";
 
 function isAtLeast({ info }: EndpointUnit, firmware: readonly number[], fpga: number): boolean {
@@ -12,7 +13,7 @@ function isAtLeast({ info }: EndpointUnit, firmware: readonly number[], fpga: nu
 export const answersArp = (unit: EndpointUnit) => isAtLeast(unit, [0, 2, 5, 6], 449);
 export const answersPing = (unit: EndpointUnit) => isAtLeast(unit, [0, 2, 5, 7], 450);
 
-const REFUSED = "the device refused the endpoint";
+const REFUSED = wording("the device refused the endpoint");
 const NO_ADDRESS = new Uint8Array(4);
 
 /**

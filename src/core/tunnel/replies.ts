@@ -5,6 +5,7 @@ import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import { messageOf } from "../shared/failure.ts";
 import { ROUTE_PER_FRAME } from "../shared/generatorframe.ts";
+import { wording } from "../shared/wording.ts";
 import { ipToString, parseMac } from "./addresses.ts";
 import { type ArpRequest, classify, type EchoRequest, type TunnelPacket } from "./classify.ts";
 import { answersPing } from "./endpoint.ts";
@@ -106,7 +107,7 @@ async function shootAll(run: Run): Promise<void> {
 }
 
 const GAP_WORDS = 16;
-const REFUSED_START = "the generator refused to start";
+const REFUSED_START = wording("the generator refused to start");
 
 /** Answers why not everything was sent; null when the frames are out. */
 function shoot(
@@ -119,7 +120,7 @@ function shoot(
     port,
     gapWords: GAP_WORDS,
   }));
-  if (!device.pktgenLoad(unit, 0, table)) return "the generator refused the frame";
+  if (!device.pktgenLoad(unit, 0, table)) return wording("the generator refused the frame");
   if (device.pktgenRoute(unit, route)) {
     if (!device.pktgenStart(unit, 0, GAP_WORDS, table.length)) return REFUSED_START;
     for (const { sent } of frames) sent();

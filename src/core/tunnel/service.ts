@@ -11,6 +11,7 @@ import { keepDetectors } from "../keepdetectors.ts";
 import * as memcapture from "../memcapture.ts";
 import { messageOf } from "../shared/failure.ts";
 import type { EndpointConfig, TunnelStatus } from "../shared/tunnel.ts";
+import { wording } from "../shared/wording.ts";
 import { isTested } from "../testlock.ts";
 import { unitLock } from "../unitlock.ts";
 import { parseIp } from "./addresses.ts";
@@ -51,7 +52,7 @@ export function configure(
   });
 }
 
-export const NEEDS_SPAN = "tunnel termination needs SPAN mode";
+export const NEEDS_SPAN = wording("tunnel termination needs SPAN mode");
 
 async function isInline(unit: EndpointUnit): Promise<boolean> {
   const handle = await memcapture.ddHandleOf(unit);
@@ -71,17 +72,18 @@ async function refusalOf(
   const port = ports[index];
   const other = ports[index ? 0 : 1];
   const ip = config.ip === undefined ? port.ip : (parseIp(config.ip)?.ip ?? null);
-  if (config.enabled && config.ip !== undefined && !ip) return "not an IPv4 address";
+  if (config.enabled && config.ip !== undefined && !ip) return wording("not an IPv4 address");
 
   const isSame = ip?.every((byte, i) => byte === other.ip?.[i]);
   if ((config.enabled ?? port.enabled) && other.enabled && isSame) {
-    return "the other port already answers for this address";
+    return wording("the other port already answers for this address");
   }
   if (config.enabled && (await isInline(unit))) return NEEDS_SPAN;
   const vlan = vlanOf(config);
-  if (vlan < 0 || vlan > LAST_VLAN || !Number.isInteger(vlan)) return "VLAN must be 1 to 4094";
+  if (vlan < 0 || vlan > LAST_VLAN || !Number.isInteger(vlan))
+    return wording("VLAN must be 1 to 4094");
   if (config.hw && !hwAble(unit)) {
-    return "the hardware cut needs a newer HW firmware: update it on the Device page";
+    return wording("the hardware cut needs a newer HW firmware: update it on the Device page");
   }
   return null;
 }
@@ -147,7 +149,7 @@ async function tick(run: Run): Promise<void> {
   const { unit, paused } = run;
   // What a closing program has given back stays so.
   if (paused.has("closing") || capture.flashWriter(unit.device.id)) return;
-  if (isTaken(run)) paused.add("another program");
+  if (isTaken(run)) paused.add(wording("another program"));
   else paused.delete("another program");
 
   if (paused.size > 0) await unwatch(run);
@@ -194,7 +196,7 @@ async function watch(run: Run): Promise<void> {
   if (!run.watching) {
     const arm = () => memcapture.memStart(unit, { preemptible: true });
     if (!(await keepDetectors(unit, arm))) {
-      run.error = unit.memRefused ? null : "the memory capture would not arm";
+      run.error = unit.memRefused ? null : wording("the memory capture would not arm");
       return;
     }
     run.watching = true;

@@ -8,6 +8,7 @@ import { statsOf } from "../../core/diskquestions.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Event } from "../../core/shared/reading.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { typedPath } from "../../shell/typedpath.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 import { saveFile } from "./savefile.ts";
@@ -70,7 +71,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
       const notices = join(appRoot(), "THIRD-PARTY-NOTICES.txt");
       return existsSync(notices)
         ? open(notices, {})
-        : { error: "the notices file is missing from this installation" };
+        : { error: wording("the notices file is missing from this installation") };
     },
 
     defaultDir: () => documents,
@@ -97,7 +98,7 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
         // The device library refuses a folder that is not there, and says why.
       }
       const answer = await host.capCall(id, "start", [{ ...config, directory }]);
-      return answer ?? { error: "device gone" };
+      return answer ?? { error: wording("device gone") };
     },
   } satisfies Partial<AppHandlers>;
 }

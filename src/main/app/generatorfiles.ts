@@ -4,6 +4,7 @@ import { readFile, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ImportedFrames, Refused } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as pktgen from "../pktgen.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 import { saveFile } from "./savefile.ts";
@@ -12,7 +13,7 @@ const MAX_CAPTURE_BYTES = 256 * 1024 * 1024;
 /** Twice the longest list; a larger file would hold the application up. */
 const MAX_LIST_BYTES = 16 * 1024 * 1024;
 
-const TOO_LARGE = { error: "File too large" };
+const TOO_LARGE = { error: wording("File too large") };
 
 const isLonger = async (path: string, bytes: number) => (await stat(path)).size > bytes;
 
@@ -98,7 +99,7 @@ export function generatorHandlers({ shell, host, takeImport, isHandoff }: AppCon
       try {
         if (await isLonger(path, MAX_LIST_BYTES)) return TOO_LARGE;
         const config = pktgen.configRead(await readFile(path, "utf8"));
-        if (!config) return { error: "This file is not a generator configuration" };
+        if (!config) return { error: wording("This file is not a generator configuration") };
         const frames = config.frames.map((frame) => ({
           ...frame,
           data: base64(frame.data),

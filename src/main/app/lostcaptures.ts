@@ -3,18 +3,21 @@
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { CaptureEnd, Reading } from "../../core/shared/reading.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as wireshark from "../wireshark.ts";
 import type { KnownDevice } from "./context.ts";
 
 /** How captures end with their host, by what ended it. */
 const ENDS = {
   frozen: {
-    failure:
+    failure: wording(
       "The capture broke off: a unit or a disk did not answer for too long, and the Manager had to connect to all units anew",
+    ),
   },
   gone: {
-    failure:
+    failure: wording(
       "The capture broke off: the Manager's connection to the units failed and was made anew",
+    ),
   },
 } as const;
 

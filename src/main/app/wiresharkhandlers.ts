@@ -3,6 +3,7 @@
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { messageOf } from "../../core/shared/failure.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { privateFolder, replaceFile } from "../../core/tempfiles.ts";
 import { typedPath } from "../../shell/typedpath.ts";
 import { pcapngWrite } from "../pktgen.ts";
@@ -44,7 +45,7 @@ export function wiresharkHandlers({ shell }: AppContext) {
 
     async wiresharkOpenNewest(dir, sinceMs) {
       const file = await wireshark.newestCapture(typedPath(dir, documents), sinceMs);
-      if (!file) return { error: "No capture file in that folder yet" };
+      if (!file) return { error: wording("No capture file in that folder yet") };
       return { ...(await wireshark.openFile(file)), file };
     },
 
@@ -83,7 +84,7 @@ export function wiresharkHandlers({ shell }: AppContext) {
       });
       if (!files) return null;
       const [first, second] = files;
-      if (!first || !second) return { error: "Choose at least two capture files" };
+      if (!first || !second) return { error: wording("Choose at least two capture files") };
       const output = await shell.dialogs.saveFile({
         path: join(dirname(first), "merged.pcapng"),
         filters: [{ name: CAPTURES.name, extensions: ["pcapng"] }],

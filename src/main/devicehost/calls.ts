@@ -8,6 +8,7 @@ import { BEING_WRITTEN } from "../../core/shared/devices.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../../core/shared/selftest.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -178,7 +179,7 @@ async function runSelfTest(entry: UnitEntry, options: SelfTestOptions): Promise<
   await afterReply();
   try {
     if (benchOwns(entry)) throw new Error(GENERATOR_TAKEN);
-    await tunnelend.pause(entry, "self test");
+    await tunnelend.pause(entry, wording("self test"));
     await selftest.start(entry, memoryCapture(entry), push, options);
   } catch (failure) {
     const error = messageOf(failure);

@@ -12,6 +12,7 @@ import { messageOf } from "../../core/shared/failure.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
 import { isGpsTime } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { isTestedByOthers } from "../../core/testlock.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
@@ -124,7 +125,7 @@ export async function captureCall(
 
 async function memStart(entry: UnitEntry): Promise<boolean> {
   if (benchCaptures(entry)) return false;
-  await tunnelend.pause(entry, "memory capture");
+  await tunnelend.pause(entry, wording("memory capture"));
   let armed = false;
   try {
     armed = await keepDetectors(entry, () => memcapture.memStart(entry));
@@ -179,9 +180,11 @@ function stopLeftover(entry: UnitEntry, force: boolean) {
   const runs = memcapture.hasHandle(ddHandle) && capture.captureState(ddHandle)?.kind !== "none";
   const answer = memcapture.stopLeftover(entry, force);
   if (runs && "ok" in answer) {
-    const message = force
-      ? "A capture another program was running was stopped from the Manager"
-      : "A capture left behind by a closed program was stopped";
+    const message = wording(
+      force
+        ? "A capture another program was running was stopped from the Manager"
+        : "A capture left behind by a closed program was stopped",
+    );
     logEvent(entry, "Capture", message);
   }
   return answer;
@@ -193,9 +196,10 @@ async function setClock(
   options?: TimeOptions,
 ): Promise<{ ok: boolean; error?: string }> {
   const handle = await memcapture.ddHandleOf(entry);
-  if (handle === null) return { ok: false, error: "device busy" };
+  if (handle === null) return { ok: false, error: wording("device busy") };
   const told = source === "gps" && capture.timingStatus(handle);
-  if (told && !isGpsTime(told.gpsTime)) return { ok: false, error: "No GPS time (no fix)" };
+  if (told && !isGpsTime(told.gpsTime))
+    return { ok: false, error: wording("No GPS time (no fix)") };
   try {
     const time = await timingTimeFor(source, options);
     return { ok: setTime(entry, handle, time) };

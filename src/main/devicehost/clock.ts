@@ -5,6 +5,7 @@ import { createSocket, type Socket } from "node:dgram";
 import { lookup } from "node:dns/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { TimeOptions } from "../../core/shared/bridge.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
 import { monitorOf } from "./stabilitybench.ts";
@@ -53,7 +54,7 @@ export async function timingTimeFor(source: unknown, options?: TimeOptions): Pro
       return { source: SOURCE.gps, sec: 0, nsec: 0 };
     case "ntp": {
       const server = (options?.host ?? "").trim();
-      if (server === "") throw new Error("no NTP server given");
+      if (server === "") throw new Error(wording("no NTP server given"));
       return { source: SOURCE.sntp, ...(await sntpQuery(server, options?.bind)) };
     }
     default: {
@@ -114,10 +115,10 @@ function ask(socket: Socket, address: string, bind: string | undefined): Promise
 
 /** The server's own clock when it sent the answer: whole seconds, then a 32-bit fraction. */
 function readAnswer(datagram: Buffer): Moment {
-  if (datagram.length < NTP_LENGTH) throw new Error("short SNTP answer");
+  if (datagram.length < NTP_LENGTH) throw new Error(wording("short SNTP answer"));
   const seconds = datagram.readUInt32BE(TRANSMITTED);
   // A server that has no time itself has no stratum yet.
-  if (datagram[1] === 0 || seconds === 0) throw new Error("SNTP server sent no time");
+  if (datagram[1] === 0 || seconds === 0) throw new Error(wording("SNTP server sent no time"));
   const fraction = datagram.readUInt32BE(TRANSMITTED + 4);
   return { sec: seconds - NTP_EPOCH, nsec: Math.floor((fraction / 2 ** 32) * 1e9) };
 }

@@ -6,6 +6,7 @@ import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as testlock from "../../core/testlock.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
@@ -36,7 +37,7 @@ type Started = { ok: true } | { error: string };
 async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (testlock.isTestedByOthers(entry.info.mac)) return { error: testlock.RUNS_ALREADY };
   const handle = await workingHandle(entry);
-  if (handle === null) return { error: "capture engine not available (KelvaneAPI.dll)" };
+  if (handle === null) return { error: wording("capture engine not available (KelvaneAPI.dll)") };
   const owner = memcapture.streamOwner(entry);
   // The settings below would reach the frames of whoever reads them now.
   if (owner && capture.captureState(handle)?.kind === "memory") return refused(entry, owner);
@@ -47,14 +48,14 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   entry.statsBase = undefined;
   if (!capture.ddConfigure(handle, engineConfig(config))) {
     endCapture(entry, handle);
-    return { error: "configuration rejected" };
+    return { error: wording("configuration rejected") };
   }
   // The configuration settles what the texts describe, and the start creates the first file.
   nameFiles(entry, handle, config);
   capture.captureStatsEnabled(handle, config.stats !== false);
   if (entry.info.tenG) recordBursts(entry, handle, config.microburst === true);
 
-  await tunnelend.pause(entry, "capture");
+  await tunnelend.pause(entry, wording("capture"));
   const begin = () => keepDetectors(entry, () => startOverEmptyRing(entry, handle));
   if (await memcapture.startAlone(entry, handle, begin)) {
     entry.diskCapture = true;

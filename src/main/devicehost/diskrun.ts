@@ -2,6 +2,7 @@
 
 import type { CaptureEnd, CaptureStatus, Figures } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import { wording } from "../../core/shared/wording.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
 
@@ -14,18 +15,19 @@ export interface DiskRun {
 }
 
 const LEFT: CaptureEnd = {
-  failure: "The capture broke off: the Kelvane was unplugged or restarted",
+  failure: wording("The capture broke off: the Kelvane was unplugged or restarted"),
 };
 
-const UNKNOWN: CaptureEnd = { failure: "The capture broke off: code {code}" };
+const UNKNOWN: CaptureEnd = { failure: wording("The capture broke off: code {code}") };
 
 /** The library has one code for whatever keeps a file from being written. */
 const FAILURES: ReadonlyMap<number, CaptureEnd> = new Map([
   [
     RESULT.CANNOT_CREATE_FILE,
     {
-      failure:
+      failure: wording(
         "The capture broke off: the disk is full, or the next file could not be created - check the folder, permissions, or a file of that name",
+      ),
     },
   ],
   [RESULT.NO_DEVICE, LEFT],
@@ -34,7 +36,8 @@ const FAILURES: ReadonlyMap<number, CaptureEnd> = new Map([
 const WELL: CaptureEnd = { failure: null };
 
 function tellEnd(entry: UnitEntry, run: DiskRun, { failure }: CaptureEnd, figures?: Figures): void {
-  const { message } = logEvent(entry, "Capture", failure ?? "Capture stopped", figures);
+  const told = failure ?? wording("Capture stopped");
+  const { message } = logEvent(entry, "Capture", told, figures);
   run.ends.push({ failure: failure && message });
 }
 
@@ -61,7 +64,7 @@ export function captureBegan(entry: UnitEntry): void {
   entry.diskRun ??= { running: false, code: 0, ends: [] };
   if (entry.diskRun.running) return;
   entry.diskRun.running = true;
-  logEvent(entry, "Capture", "Capture started");
+  logEvent(entry, "Capture", wording("Capture started"));
 }
 
 /** Answers whether the status shows the end of a capture. One that could not be read shows nothing. */

@@ -8,14 +8,16 @@ import { droppedLink } from "../../core/droppedlink.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
 import type { Done } from "../../core/shared/bridge.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { type UnitEntry, units } from "./entry.ts";
 
 /** Before the sections, eyes come through a memory capture of the scan's own. */
 const needsCapture = ({ info }: UnitEntry) => (info.fpga ?? 0) < FPGA_SECTIONS;
 
-const CAPTURED =
-  "the first scan since the unit started drops the port's link - stop the capture that is running first";
+const CAPTURED = wording(
+  "the first scan since the unit started drops the port's link - stop the capture that is running first",
+);
 
 const PMA_RSV2 = 0x082;
 /** Power for the second sampler. It takes effect at the next change of speed. */
@@ -58,8 +60,8 @@ export async function powerSampler(entry: UnitEntry, port: number): Promise<Done
   if (isBack && left) return { ok: true };
   // Else the next scan would take the power for on, and see nothing but errors.
   setSamplerPower(entry, port, false);
-  const stays = "the device did not take its speed back - set it on the Ports page";
-  return { error: isBack ? "the device refused the speed change" : stays };
+  const stays = wording("the device did not take its speed back - set it on the Ports page");
+  return { error: isBack ? wording("the device refused the speed change") : stays };
 }
 
 /**

@@ -1,6 +1,7 @@
 /** The links of a unit, as steady as a person would call them, and how long they have stood. */
 
 import type { LinkReading, PerPort, Reading } from "../../core/shared/reading.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { cableTestRuns } from "./cabletest.ts";
 import { isLeftAlone, type LinkClock, type UnitEntry } from "./entry.ts";
@@ -62,11 +63,11 @@ function followLinks(entry: UnitEntry, up: PerPort<boolean>): void {
       clock.upSince = now;
       if (clock.downAt !== 0) clock.lastDownMs = now - clock.downAt;
       clock.downAt = 0;
-      logEvent(entry, PORTS[port], "Link up");
+      logEvent(entry, PORTS[port], wording("Link up"));
     } else if (!up[port] && clock.upSince !== 0) {
       clock.upSince = 0;
       clock.downAt = now;
-      logEvent(entry, PORTS[port], "Link down");
+      logEvent(entry, PORTS[port], wording("Link down"));
     }
   }
 }

@@ -7,6 +7,7 @@ import * as capturelock from "../../core/capturelock.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { PerPort, Reading } from "../../core/shared/reading.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -103,7 +104,7 @@ function readSpeed(entry: UnitEntry, reading: Reading): void {
     const was = entry.lastSpeed?.[port] ?? null;
     if (was !== null && now[port] !== null && now[port] !== was) {
       const speed = now[port] ? "1" : "10";
-      logEvent(entry, PORTS[port], "Speed changed to {speed} Gb/s", { speed });
+      logEvent(entry, PORTS[port], wording("Speed changed to {speed} Gb/s"), { speed });
     }
   }
   entry.lastSpeed = now;
@@ -118,7 +119,8 @@ function readModules(entry: UnitEntry, reading: Reading): void {
     const now: PerPort<boolean> = [hasModule(entry, 0), hasModule(entry, 1)];
     for (const port of BOTH) {
       if (was && was[port] !== now[port]) {
-        logEvent(entry, PORTS[port], now[port] ? "Module inserted" : "Module removed");
+        const message = wording(now[port] ? "Module inserted" : "Module removed");
+        logEvent(entry, PORTS[port], message);
       }
     }
     entry.lastMod = now;
@@ -174,9 +176,11 @@ function readCaptureState(entry: UnitEntry, handle: number, reading: Reading): v
 
   const elsewhere = inMemory && !reading.capture?.running;
   if (entry.lastOther !== undefined && entry.lastOther !== elsewhere) {
-    const message = elsewhere
-      ? "A capture started outside the Manager"
-      : "The capture outside the Manager stopped";
+    const message = wording(
+      elsewhere
+        ? "A capture started outside the Manager"
+        : "The capture outside the Manager stopped",
+    );
     logEvent(entry, "Capture", message);
   }
   entry.lastOther = elsewhere;

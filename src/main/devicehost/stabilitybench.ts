@@ -5,6 +5,7 @@ import { inOrder } from "../../core/inorder.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../core/shared/stability.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { isTested, RUNS_ALREADY } from "../../core/testlock.ts";
 import { TsMonitor } from "../../core/tsmonitor.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
@@ -15,7 +16,7 @@ type Monitor = TsMonitor<UnitEntry>;
 
 const PUMP_MS = 50;
 
-const GENERATOR_GONE = "the generator is gone";
+const GENERATOR_GONE = wording("the generator is gone");
 
 /** By the unit they watch: from before their start until their end has begun. */
 const monitors = new Map<UnitEntry, Monitor>();
@@ -60,8 +61,8 @@ export function startMonitor(
     const monitor = new TsMonitor(entry, gen, config);
     monitors.set(entry, monitor);
     try {
-      await tunnelend.pause(entry, "timestamp monitor");
-      if (gen) await tunnelend.pause(gen, "stability bench");
+      await tunnelend.pause(entry, wording("timestamp monitor"));
+      if (gen) await tunnelend.pause(gen, wording("stability bench"));
       await keepDetectors(entry, () => monitor.start());
     } catch (failure) {
       monitors.delete(entry);

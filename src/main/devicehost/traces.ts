@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { clockText } from "../../core/shared/clocktext.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { replaceFile } from "../../core/tempfiles.ts";
 import * as device from "../device/index.ts";
 import { isDue, renew, SPEED_PERIOD_MS } from "./due.ts";
@@ -101,9 +102,8 @@ export function railTrace(entry: UnitEntry): void {
       ` vccbram ${fixed(power.vccbram, 3)} die ${fixed(power.tempC, 0)} C ${low ? "LOW" : "back"}]`,
   );
   if (changed) {
-    logEvent(entry, "Power", low ? "VCCINT down to {volts} V" : "VCCINT back at {volts} V", {
-      volts,
-    });
+    const message = wording(low ? "VCCINT down to {volts} V" : "VCCINT back at {volts} V");
+    logEvent(entry, wording("Power"), message, { volts });
   }
   entry.railLow = low;
   entry.railSaid = now;

@@ -15,6 +15,7 @@ import {
   SIMPLE_PACKET,
   ticksPerSecond,
 } from "../../core/shared/pcapng.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { hasTrailingFcs, preambleBytes, withoutFcs } from "./frame.ts";
 
 export interface CapturedFrame {
@@ -54,13 +55,13 @@ const PCAP_KINDS: ReadonlyMap<number, { little: boolean; nsPerTick: bigint }> = 
 /** A damaged record ends the reading; what was read before it is kept. */
 export function readCapture(bytes: Uint8Array): CaptureReadResult {
   const refuse = (error: string) => ({ frames: [], skipped: 0, error });
-  if (bytes.length < 24) return refuse("Not a capture file");
+  if (bytes.length < 24) return refuse(wording("Not a capture file"));
   const file = new CaptureReader(bytes);
   const magic = file.view.getUint32(0, true);
   const pcap = PCAP_KINDS.get(magic);
   if (pcap) readPcap(file, pcap.little, pcap.nsPerTick);
   else if (magic === SECTION_HEADER) readPcapng(file);
-  else return refuse("Not a pcap or pcapng file");
+  else return refuse(wording("Not a pcap or pcapng file"));
 
   const { frames, skipped, foreign, ifaces } = file;
   if (frames.length === 0) {
@@ -69,11 +70,13 @@ export function readCapture(bytes: Uint8Array): CaptureReadResult {
       frames,
       skipped,
       ifaces,
-      error: isForeign
-        ? "No Ethernet frames in this file"
-        : skipped
-          ? "Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most 16383 bytes"
-          : "No frames found in the file",
+      error: wording(
+        isForeign
+          ? "No Ethernet frames in this file"
+          : skipped
+            ? "Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most 16383 bytes"
+            : "No frames found in the file",
+      ),
     };
   }
   settlePreambles(frames);

@@ -1,6 +1,7 @@
 /** Climbs through rising rates, both ports sending at once, until frames get lost. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import { answered, counted, droppedByDriver, readCounters, settledCounters } from "./counters.ts";
@@ -50,7 +51,7 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
   const lossy = rungs.find(({ lost }) => lost > 0);
   if (lossy) r.note("first rate that lost frames", `${lossy.target} Mb/s`);
   if (clean < floor && lossy && isHostLate(lossy) && !r.failed) {
-    return r.skip("this computer did not keep up");
+    return r.skip(wording("this computer did not keep up"));
   }
   const none = lossy ? "every step lost frames" : "no step was clean";
   r.check(

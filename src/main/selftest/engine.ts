@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { CaptureUnit } from "../../core/memcapture.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../../core/shared/selftest.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "../device/index.ts";
 import type { UnitEntry } from "../devicehost/entry.ts";
@@ -25,7 +26,7 @@ export interface MemoryCapture {
 }
 
 /** What a run, or a test of it, ends with when its unit was pulled out. */
-export const GONE = "the device went away";
+export const GONE = wording("the device went away");
 
 /** The run was told to stop. */
 export class Cancelled extends Error {

@@ -2,6 +2,7 @@
 
 import { hasHandle } from "../../core/memcapture.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
 import type { SelfTest } from "./engine.ts";
 import {
@@ -20,7 +21,7 @@ import {
 import { NO_LOOPBACK } from "./stream.ts";
 import type { TestRun } from "./testrun.ts";
 
-const NEEDS_CABLE = "the self test needs a patch cable between port A and port B";
+const NEEDS_CABLE = wording("the self test needs a patch cable between port A and port B");
 
 /** The traffic tests go by what it finds. */
 export async function tLoopback(test: SelfTest, r: TestRun): Promise<void> {
@@ -71,8 +72,8 @@ function portMode({ entry }: SelfTest): "Loopback" | "Inline" | null {
 }
 
 function noteLinks(r: TestRun, links: LinkReading | null): void {
-  r.note("port A", links?.a ? "up" : "down");
-  r.note("port B", links?.b ? "up" : "down");
+  r.note(wording("port A"), links?.a ? "up" : "down");
+  r.note(wording("port B"), links?.b ? "up" : "down");
 }
 
 export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void> {
@@ -85,7 +86,7 @@ export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void
   } else if (sp.kind === "copper") {
     const taken = await advertise(test, sp);
     if (!r.check("the PHY reports its advertised speeds", taken !== null)) return;
-    r.check("the PHY accepts the advertised speed", taken === true);
+    r.check(wording("the PHY accepts the advertised speed"), taken === true);
   } else {
     r.note("speed", sp.label);
   }
@@ -100,7 +101,7 @@ export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void
     isAtOther ? copperText(links, sp) : "the link did not come back within 12 s",
   );
   const headline = `both ports up at ${sp.label}`;
-  if (sp.kind !== "10g") return r.headline(up ? headline : "the link did not come back");
+  if (sp.kind !== "10g") return r.headline(up ? headline : wording("the link did not come back"));
 
   const modes = cageModes(test);
   const at = cageText(modes);

@@ -1,6 +1,7 @@
 /** Finds the largest frame that the link carries, with a few frames of each of several sizes. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { roundTag } from "../frames.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
@@ -46,7 +47,7 @@ async function tryFrame(
   data.set([...tag, 0]);
   const rows = [{ data, port: 0 }] as const;
   if (!loadRows(test, rows, DIVISOR)) {
-    return { pass: false, why: "the generator would not take the frame" };
+    return { pass: false, why: wording("the generator would not take the frame") };
   }
   routeRows(test, rows);
 

@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { hasHandle } from "../../core/memcapture.ts";
 import { PACKET_HEAD } from "../../core/shared/pcapng.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import type { SelfTest } from "./engine.ts";
 import { missCable } from "./links.ts";
@@ -29,7 +30,7 @@ export async function tPhyTraffic(test: SelfTest, r: TestRun, speed: Speed): Pro
   const handle = await prepared(test, r, speed);
   if (handle === null) return;
   const before = phyCounts(handle);
-  if (!before) return r.skip("the device did not answer for its statistics");
+  if (!before) return r.skip(wording("the device did not answer for its statistics"));
   const sent = await whileSending(r, handle, SMALL, async () => {
     const from = { at: performance.now(), counts: phyCounts(handle) };
     await sleep(SMALL_MS);
@@ -39,7 +40,7 @@ export async function tPhyTraffic(test: SelfTest, r: TestRun, speed: Speed): Pro
   if (!sent) return;
   const { from, to } = sent;
   const [first, last] = [from.counts, to.counts];
-  if (!first || !last) return r.skip("the device stopped answering");
+  if (!first || !last) return r.skip(wording("the device stopped answering"));
 
   const seconds = (to.at - from.at) / 1000;
   const { lineMbps } = speed;
@@ -150,7 +151,7 @@ async function prepared(test: SelfTest, r: TestRun, speed: Speed): Promise<numbe
     r.skip(NO_LOOPBACK);
   } else if (await atSpeed(test, r, speed)) {
     if (!hasHandle(handle)) {
-      r.skip("no handle on this device");
+      r.skip(wording("no handle on this device"));
       return null;
     }
     await stopOthers(r, handle);

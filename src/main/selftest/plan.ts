@@ -3,6 +3,7 @@
 import { has } from "../../core/caps.ts";
 import { FPGA_DETECTOR, FPGA_PCS } from "../../core/shared/bitstreams.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { describeSets } from "../frames.ts";
 import { tBandwidth } from "./bandwidth.ts";
 import { tClock } from "./clock.ts";
@@ -31,24 +32,24 @@ export interface PlannedTest {
 export function planOf(test: SelfTest): PlannedTest[] {
   const hasTwoPorts = has(test.caps, CAPABILITY.dualPorts);
   return [
-    { id: "identity", name: "Identity and firmware", run: tIdentity },
-    { id: "loopback", name: "Patch cable between port A and port B", run: tLoopback },
+    { id: "identity", name: wording("Identity and firmware"), run: tIdentity },
+    { id: "loopback", name: wording("Patch cable between port A and port B"), run: tLoopback },
     ...(test.entry.info.tenG ? healthTests(test.entry.info) : []),
     ...test.speeds.flatMap((speed) => speedTests(test, speed)),
     ...(test.canGenerate ? generatorTests(test, hasTwoPorts) : []),
     ...when(canPhyGenerate(test) && hasTwoPorts, {
       id: "phy-capture",
-      name: "Capture armed three times, both ports sending jumbo",
+      name: wording("Capture armed three times, both ports sending jumbo"),
       run: tPhyCapture,
     }),
     ...when(!test.canGenerate && !canPhyGenerate(test) && hasTwoPorts, {
       id: "traffic",
-      name: "Generated traffic",
-      run: (_, r) => r.skip("this model has no packet generator"),
+      name: wording("Generated traffic"),
+      run: (_, r) => r.skip(wording("this model has no packet generator")),
     }),
     ...when(has(test.caps, CAPABILITY.gps), {
       id: "gps",
-      name: "Timing board and GPS fix",
+      name: wording("Timing board and GPS fix"),
       run: tGps,
     }),
   ];
@@ -67,11 +68,15 @@ function healthTests({ fpga, fpgaKind }: SelfTest["entry"]["info"]): PlannedTest
   return [
     ...when(build >= FPGA_SUPPLY, {
       id: "xadc",
-      name: "Supply rails and die temperature",
+      name: wording("Supply rails and die temperature"),
       run: tXadc,
     }),
-    ...when(tellsTime, { id: "clock", name: "Device clock", run: tClock }),
-    ...when(build >= FPGA_PCS, { id: "pcs", name: "Receiver lock and PCS errors", run: tPcs }),
+    ...when(tellsTime, { id: "clock", name: wording("Device clock"), run: tClock }),
+    ...when(build >= FPGA_PCS, {
+      id: "pcs",
+      name: wording("Receiver lock and PCS errors"),
+      run: tPcs,
+    }),
   ];
 }
 
@@ -120,19 +125,23 @@ function generatorTests(test: SelfTest, hasTwoPorts: boolean): PlannedTest[] {
   return [
     {
       id: "top-speed",
-      name: "Back to the fastest speed",
+      name: wording("Back to the fastest speed"),
       run: (_, r) => tLink(test, r, test.topSpeed),
     },
-    { id: "maxframe", name: "Largest frame the link carries", run: tMaxFrame },
+    { id: "maxframe", name: wording("Largest frame the link carries"), run: tMaxFrame },
     ...sets.map(({ id: setId, name }) => ({
       id: `frames-${setId}`,
       name,
       run: (_: SelfTest, r: TestRun) => tTraffic(test, r, { speed: test.topSpeed, setId }),
     })),
-    { id: "armed-late", name: "Capture armed while traffic already flows", run: tArmedLate },
+    {
+      id: "armed-late",
+      name: wording("Capture armed while traffic already flows"),
+      run: tArmedLate,
+    },
     ...when(hasTwoPorts && sendsFromBoth, {
       id: "bandwidth",
-      name: "Maximum capture bandwidth, both ports at once",
+      name: wording("Maximum capture bandwidth, both ports at once"),
       run: tBandwidth,
     }),
     ...when(longRun && sendsFromBoth, {

@@ -9,6 +9,7 @@ import { ddHandleOf } from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
@@ -51,7 +52,7 @@ async function tried(test: SelfTest, trouble: string, work: () => unknown): Prom
   }
 }
 
-const REFUSED = "the device refused it";
+const REFUSED = wording("the device refused it");
 
 async function setAside(test: SelfTest, unit: SetUnit, setting: Setting): Promise<void> {
   const found = setting.read(unit);

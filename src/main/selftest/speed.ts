@@ -6,6 +6,7 @@ import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { LinkReading, PerPort } from "../../core/shared/reading.ts";
 import type { PortSpeed } from "../../core/shared/unitrecords.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
@@ -44,7 +45,12 @@ const COPPER_SPEEDS: Speeds = [
   { key: "100M", label: "100 Mb/s", lineMbps: 100, kind: "copper" },
   { key: "10M", label: "10 Mb/s", lineMbps: 10, kind: "copper" },
 ];
-const NATIVE: Speed = { key: "native", label: "its native speed", lineMbps: 1000, kind: "none" };
+const NATIVE: Speed = {
+  key: "native",
+  label: wording("its native speed"),
+  lineMbps: 1000,
+  kind: "none",
+};
 
 /** The speeds that a unit with these capabilities is put through. */
 export function buildSpeeds({ tenG }: Pick<DeviceInfo, "tenG">, caps: bigint): Speeds {
@@ -110,7 +116,7 @@ async function ensureCageSpeed(test: SelfTest, sp: CageSpeed): Promise<SpeedStep
     noteAside(mac, { what: CAGE_SPEEDS.what, found: FASTEST, set: { oneGig: sp.oneGig } });
     if (![0, 1].every((port) => device.setSpeedMode(dev, port, sp.oneGig))) {
       const at = cageText(cageModes(test));
-      return { ok: false, why: "the library refused the speed change", at };
+      return { ok: false, why: wording("the library refused the speed change"), at };
     }
     await sleep(CHANGE_MS);
     await waitLink(test);
@@ -144,9 +150,9 @@ export async function ensureCopperSpeed(
 ): Promise<SpeedStep> {
   const taken = await advertise(test, sp, { autoneg });
   if (taken === null) {
-    return { ok: false, why: "the device did not answer for its port settings" };
+    return { ok: false, why: wording("the device did not answer for its port settings") };
   }
-  if (!taken) return { ok: false, why: "the PHY refused the advertisement" };
+  if (!taken) return { ok: false, why: wording("the PHY refused the advertisement") };
   const links = await waitLink(test, COPPER_MS, sp.lineMbps);
   if (!areUp(links, sp.lineMbps)) {
     return { ok: false, why: `after 15 s ${copperText(links, sp)}` };
@@ -199,5 +205,9 @@ export async function advertise(
 export async function atSpeed(test: SelfTest, r: TestRun, sp: Speed): Promise<boolean> {
   const { ok, why } = await ensureSpeed(test, sp);
   if (!r.check(`the unit is at ${sp.label}`, ok, why)) return false;
-  return r.checkOr("both ports are up", areUp(await waitLink(test)), "the link did not come back");
+  return r.checkOr(
+    "both ports are up",
+    areUp(await waitLink(test)),
+    wording("the link did not come back"),
+  );
 }

@@ -1,13 +1,14 @@
 /** Reads what a unit captures while a test sends. */
 
 import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import type { PcapngCheck } from "../pcapngcheck.ts";
 import { GONE, type SelfTest } from "./engine.ts";
 import type { TestRun } from "./testrun.ts";
 
 /** Why a test of traffic did not run. */
-export const NO_LOOPBACK = "no loopback between the ports";
+export const NO_LOOPBACK = wording("no loopback between the ports");
 
 /** Whatever becomes of a round, the unit neither sends nor captures after it. */
 export async function whileCapturing<Answer>(

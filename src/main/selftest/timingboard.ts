@@ -2,6 +2,7 @@
 
 import { hasHandle } from "../../core/memcapture.ts";
 import { BOARD, type TimingStatus } from "../../core/shared/reading.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
 import type { SelfTest } from "./engine.ts";
 import { samplesOf } from "./samples.ts";
@@ -15,13 +16,13 @@ const MAX_DEVIATION_NS = 1000;
 
 export async function tGps(test: SelfTest, r: TestRun): Promise<void> {
   const handle = test.entry.ddHandle;
-  if (!hasHandle(handle)) return r.skip("the capture engine has no handle for this unit");
+  if (!hasHandle(handle)) return r.skip(wording("the capture engine has no handle for this unit"));
   const found = capture.timingStatus(handle);
   r.check("the timing board answers", found !== null);
   if (!found) return;
   const { boardState, usedSats, gpsPps, externalPps, timestampSync } = found;
   r.note("board", BOARDS[boardState] ?? boardState);
-  if (boardState === BOARD.absent) return r.skip("no timing board fitted");
+  if (boardState === BOARD.absent) return r.skip(wording("no timing board fitted"));
   r.check("the timing board is present", true);
 
   const fix = FIXES[found.fix] ?? String(found.fix);
@@ -67,5 +68,5 @@ function whyNoFix({ gpsSats, glonassSats, galileoSats }: TimingStatus): string {
   const visible = gpsSats + glonassSats + galileoSats;
   return visible > 0
     ? `the receiver sees ${visible} satellites but has no fix yet - a cold start takes several minutes`
-    : "no fix and no satellites in view - check the antenna and its view of the sky";
+    : wording("no fix and no satellites in view - check the antenna and its view of the sky");
 }

@@ -9,6 +9,7 @@ import { promisify } from "node:util";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { EventSpan } from "../../core/shared/wireshark.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { wiresharkFound } from "./find.ts";
 import { openFile } from "./open.ts";
 import { commandFor, hostPrefix } from "./sandbox.ts";
@@ -41,7 +42,7 @@ async function merge(
   { running = false } = {},
 ): Promise<string> {
   const merger = mergecap(wireshark);
-  if (!merger) return "mergecap was not found beside Wireshark";
+  if (!merger) return wording("mergecap was not found beside Wireshark");
   // The output may be one of the inputs: it is replaced when all of them have been read.
   const fresh = join(dirname(output), `.${randomUUID()}-${basename(output)}`);
   const [program, ...args] = commandFor(merger, ["-w", fresh, ...inputs]);
@@ -89,13 +90,14 @@ export async function openEvents(
   wireshark = wiresharkFound(),
 ): Promise<Done<{ file: string; unmerged?: string }>> {
   const files = await captureFiles(dir, pattern);
-  if (!files) return { error: "The capture folder cannot be read" };
+  if (!files) return { error: wording("The capture folder cannot be read") };
   const hits = files.filter(({ from, to }) => from <= hi && to >= lo).map(({ file }) => file);
   const [first] = hits;
   if (!first) {
     return {
-      error:
+      error: wording(
         "No capture file holds these events: the capture was not running then, or the ring buffer has deleted that file",
+      ),
     };
   }
   if (hits.length === 1) return opened(first, filter, wireshark);

@@ -7,6 +7,7 @@ import { access } from "node:fs/promises";
 import { join } from "node:path";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { wording } from "../../core/shared/wording.ts";
 import { replaceFile } from "../../core/tempfiles.ts";
 import { wiresharkFound } from "./find.ts";
 import { profileArgs } from "./profile.ts";
@@ -14,7 +15,7 @@ import { commandFor } from "./sandbox.ts";
 
 export async function launch(args: readonly string[], wireshark = wiresharkFound()): Promise<Done> {
   if (!wireshark || wireshark.endsWith("tshark")) {
-    return { error: "Wireshark was not found on this machine" };
+    return { error: wording("Wireshark was not found on this machine") };
   }
   const [program, ...rest] = commandFor(wireshark, [...profileArgs(), ...args], { desktop: true });
   try {
@@ -36,13 +37,13 @@ export async function openFile(
     () => true,
     () => false,
   );
-  if (!isThere) return { error: "The capture file is not there" };
+  if (!isThere) return { error: wording("The capture file is not there") };
   return launch(["-r", path, ...(filter ? ["-Y", filter] : [])], wireshark);
 }
 
 /** The capture source offers each unit under its MAC. */
 export async function openLive(mac: string, wireshark = wiresharkFound()): Promise<Done> {
-  if (!mac) return { error: "No Kelvane selected" };
+  if (!mac) return { error: wording("No Kelvane selected") };
   const name = `Kelvane${mac.replace(/[:-]/g, "").toLowerCase()}`;
   return launch(["-k", "-i", name], wireshark);
 }

@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { fill } from "../bytes.ts";
 import { CLIENT, pieces, SERVER } from "../hosts.ts";
 import { tcp, udp } from "../layers.ts";
@@ -13,8 +14,10 @@ const PING_BYTES = 2000;
 
 export const FRAGMENTS: SetPlan = {
   id: "fragments",
-  name: "IPv4 fragments",
-  why: "a datagram in three pieces, a long ping whose answer comes last piece first, and a TCP SYN cut so small that no piece shows both its ports and its flags - what reassembly has to put together, and what a filter that looks at single packets misses",
+  name: wording("IPv4 fragments"),
+  why: wording(
+    "a datagram in three pieces, a long ping whose answer comes last piece first, and a TCP SYN cut so small that no piece shows both its ports and its flags - what reassembly has to put together, and what a filter that looks at single packets misses",
+  ),
   gaps: [
     ...[10 * US, 10 * US, 1 * MS],
     ...[10 * US, 1 * MS, 10 * US, 1 * MS],

@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { arpFrame, arpRequest } from "../arp.ts";
 import { ascii, cat, hex } from "../bytes.ts";
 import { asked, BROADCAST, bootp, DHCP, dhcpFrame, discover, END } from "../dhcp.ts";
@@ -22,8 +23,10 @@ const leased = (messageType: Buffer): Buffer =>
 
 export const INFRA: SetPlan = {
   id: "infra",
-  name: "Segment background",
-  why: "ARP, ICMP echo, a whole DHCP lease, NTP, LLDP and syslog - the traffic every real link carries under the payload, and the frames a discovery or inventory tool is looking for",
+  name: wording("Segment background"),
+  why: wording(
+    "ARP, ICMP echo, a whole DHCP lease, NTP, LLDP and syslog - the traffic every real link carries under the payload, and the frames a discovery or inventory tool is looking for",
+  ),
   gaps: [
     ...[200 * US, 5 * MS, 1 * MS, 20 * MS, 4 * MS, 2 * MS],
     ...[4 * MS, 30 * MS, 30 * MS, 100 * MS, 200 * MS, 600 * MS],

@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { cat, fill, hex } from "../bytes.ts";
 import { conversation, SYN_OPTS, SYNACK_OPTS } from "../conversation.ts";
 import { dnsQuery } from "../dns.ts";
@@ -13,8 +14,10 @@ const EVERY_HOP = hex("11 00 01 04 00000000");
 
 export const IPV6: SetPlan = {
   id: "ipv6",
-  name: "IPv6",
-  why: "neighbour discovery, a TCP handshake and a DNS exchange over IPv6, plus a hop-by-hop extension header - the half of the address space a tool is easy to ship without ever having tested",
+  name: wording("IPv6"),
+  why: wording(
+    "neighbour discovery, a TCP handshake and a DNS exchange over IPv6, plus a hop-by-hop extension header - the half of the address space a tool is easy to ship without ever having tested",
+  ),
   gaps: [500 * US, 300 * US, 400 * US, 400 * US, 20 * US, 600 * US, 2 * MS, 1 * MS],
   build: () => {
     const { seg } = conversation(49154, 443, { v6: true, clientSeq: 0x50000, serverSeq: 0xb0000 });

@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { type Bytes, cat, hex, u16 } from "../bytes.ts";
 import { CLIENT, udpFrame } from "../hosts.ts";
 import { IP, MAC, NOW } from "../plan.ts";
@@ -21,8 +22,10 @@ const SOURCE = hex("0000 A0");
 
 export const PTP: SetPlan = {
   id: "ptp",
-  name: "PTP (IEEE 1588v2)",
-  why: "Announce, Sync, Follow_Up, Delay_Req and Delay_Resp on their own multicast group and ports, two-step - a clock exchange for anything that has to recognise, filter or timestamp one",
+  name: wording("PTP (IEEE 1588v2)"),
+  why: wording(
+    "Announce, Sync, Follow_Up, Delay_Req and Delay_Resp on their own multicast group and ports, two-step - a clock exchange for anything that has to recognise, filter or timestamp one",
+  ),
   gaps: [100 * US, 60 * US, 300 * MS, 200 * US, 699 * MS],
   build: () => [
     message(GENERAL, ptpHdr(0x0b, 64, 5, 1, 0), NO_TIME, GRANDMASTER, PTP_CLOCK, SOURCE),

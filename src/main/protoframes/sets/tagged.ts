@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { cat, fill, u32 } from "../bytes.ts";
 import { eth, ip4, pad60, type Tag, udp } from "../layers.ts";
 import { IP, MAC } from "../plan.ts";
@@ -22,8 +23,10 @@ const LABEL = u32(0x005dc13f);
 
 export const TAGGED: SetPlan = {
   id: "tagged",
-  name: "VLAN and QinQ",
-  why: "the same frame untagged, singly tagged at two priorities, double tagged with both the 0x88a8 and the 0x8100 outer type, and tagged over MPLS - the set that says whether a tap preserves tags and a filter reads past them",
+  name: wording("VLAN and QinQ"),
+  why: wording(
+    "the same frame untagged, singly tagged at two priorities, double tagged with both the 0x88a8 and the 0x8100 outer type, and tagged over MPLS - the set that says whether a tap preserves tags and a filter reads past them",
+  ),
   gaps: Array<number>(7).fill(50 * US),
   build: () => [
     ...TAGS.map((tags, n) => pad60(cat(eth(MAC.server, MAC.client, 0x0800, tags), packet(n)))),

@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { type Bytes, cat, fill, hex } from "../bytes.ts";
 import { conversation } from "../conversation.ts";
 import { httpAnswer, httpGet } from "../http.ts";
@@ -44,8 +45,10 @@ const FROM_SERVER = { srcMode: 0, sportMode: 0, dstMode: RANDOM, dportMode: RAND
 
 export const TCPSTORM: SetPlan = {
   id: "tcpstorm",
-  name: "TCP flow storm",
-  why: "one complete TCP flow with real latencies (1 ms round trip, 1 ms server think time, the response paced by the ACKs), and the address modifiers set so that every loop is a new flow: the client address and port are drawn at random each lap. IP IDs count per direction inside each flow - what a flow table, a session counter or a connection-rate limit has to keep up with",
+  name: wording("TCP flow storm"),
+  why: wording(
+    "one complete TCP flow with real latencies (1 ms round trip, 1 ms server think time, the response paced by the ACKs), and the address modifiers set so that every loop is a new flow: the client address and port are drawn at random each lap. IP IDs count per direction inside each flow - what a flow table, a session counter or a connection-rate limit has to keep up with",
+  ),
   gaps: FLOW.map(([, , gap]) => gap),
   mods: FLOW.map(([sender]) => (sender === "client" ? FROM_CLIENT : FROM_SERVER)),
   build: () => {

@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { cat } from "../bytes.ts";
 import { conversation, SYN_OPTS, SYNACK_OPTS, tsOpt } from "../conversation.ts";
 import { MS, type SetPlan, US } from "../set.ts";
@@ -7,8 +8,10 @@ const CHANGE_CIPHER = tlsRecord(20, [1]);
 
 export const TLS: SetPlan = {
   id: "tls",
-  name: "TLS session over TCP",
-  why: "a complete HTTPS conversation: handshake with SNI and TLS 1.3 extensions, encrypted records both ways, then a clean four-way close - what a stream follower, a TLS decoder and an SNI-based filter are all supposed to read",
+  name: wording("TLS session over TCP"),
+  why: wording(
+    "a complete HTTPS conversation: handshake with SNI and TLS 1.3 extensions, encrypted records both ways, then a clean four-way close - what a stream follower, a TLS decoder and an SNI-based filter are all supposed to read",
+  ),
   gaps: [
     ...[500 * US, 500 * US, 20 * US, 600 * US, 10 * US, 500 * US, 100 * US, 300 * US],
     ...[800 * US, 10 * US, 400 * US, 2 * MS, 400 * US, 300 * US, 5 * MS],

@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { type Host, SERVER, SERVER6, udpFrame } from "../hosts.ts";
 import { MAC, V6 } from "../plan.ts";
 import { type SetPlan, US } from "../set.ts";
@@ -12,8 +13,10 @@ const INNER6 = datagram(V6.client, SERVER6);
 
 export const TUNNELS: SetPlan = {
   id: "tunnels",
-  name: "Tunnels the device terminates",
-  why: "one and the same datagram in VXLAN, GRE, ERSPAN type II and III and IP in IP, and an IPv6 one in IPv4 - what tunnel termination has to strip, and what a decoder has to read through",
+  name: wording("Tunnels the device terminates"),
+  why: wording(
+    "one and the same datagram in VXLAN, GRE, ERSPAN type II and III and IP in IP, and an IPv6 one in IPv4 - what tunnel termination has to strip, and what a decoder has to read through",
+  ),
   gaps: Array<number>(6).fill(50 * US),
   build: () =>
     [

@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { ascii, type Bytes, cat, counted, hex, u8, u16, u32 } from "../bytes.ts";
 import { CLIENT, SERVER, udpFrame } from "../hosts.ts";
 import { IP } from "../plan.ts";
@@ -38,8 +39,10 @@ function rtcpReport(): Buffer {
 
 export const VOIP: SetPlan = {
   id: "voip",
-  name: "VoIP call: SIP and RTP",
-  why: "a call set up over SIP with its SDP, then twenty-four RTP packets of real G.711 audio with sequence and timestamp advancing, an RTCP sender report and the BYE - what a call tracer, a jitter measurement and a stream extractor read",
+  name: wording("VoIP call: SIP and RTP"),
+  why: wording(
+    "a call set up over SIP with its SDP, then twenty-four RTP packets of real G.711 audio with sequence and timestamp advancing, an RTCP sender report and the BYE - what a call tracer, a jitter measurement and a stream extractor read",
+  ),
   gaps: [...[20, 200, 400, 30, 20], ...Array<number>(PACKETS).fill(20), ...[20, 40, 200]].map(
     (gap) => gap * MS,
   ),

@@ -1,3 +1,4 @@
+import { wording } from "../../../core/shared/wording.ts";
 import { ascii, cat } from "../bytes.ts";
 import { conversation, SYN_OPTS, SYNACK_OPTS } from "../conversation.ts";
 import { addressAnswer, addressQuery } from "../dns.ts";
@@ -23,8 +24,10 @@ const FIRST_SEGMENT = 1400;
 
 export const WEB: SetPlan = {
   id: "web",
-  name: "DNS lookup and HTTP fetch",
-  why: "the name resolved, then the page fetched in clear: the readable counterpart to the TLS set, and what a filter matching on URLs or hostnames needs to see",
+  name: wording("DNS lookup and HTTP fetch"),
+  why: wording(
+    "the name resolved, then the page fetched in clear: the readable counterpart to the TLS set, and what a filter matching on URLs or hostnames needs to see",
+  ),
   gaps: [
     ...[2 * MS, 300 * US, 400 * US, 400 * US, 20 * US, 1200 * US],
     ...[100 * US, 10 * US, 400 * US, 3 * MS, 400 * US, 300 * US, 5 * MS],
