@@ -120,6 +120,14 @@ describe("a firmware write", () => {
       start();
       await listed(TAP);
     };
+    const note = join(folder, ".local/share/kelvane", `firmware-${TAP.replaceAll(":", "")}.json`);
+    simSet("tap", "update", "-1@5");
+    expect(await write()).toBe(true);
+    expect(existsSync(note)).toBe(true);
+    const progress = () => host.cap(host.idOf(TAP), "fwUpdateProgress");
+    await soon(async () => expect(await progress()).toMatchObject({ ret: -1 }));
+    expect(existsSync(note)).toBe(false);
+
     expect(await write()).toBe(true);
     await restartHost();
     expect(host.devices).toEqual([
@@ -142,7 +150,6 @@ describe("a firmware write", () => {
       expect(host.devices).toEqual([expect.objectContaining({ fpga: 495, written: null })]),
     );
     await soon(() => expect(simGet("tap", TYPE_RECORD)).toBe(ident.slice(-2)));
-    const note = join(folder, ".local/share/kelvane", `firmware-${TAP.replaceAll(":", "")}.json`);
     await soon(() => expect(existsSync(note)).toBe(false));
   });
 });
