@@ -29,7 +29,6 @@ it("changes in place, under a running capture", async () => {
   const [unit] = await frame();
   await page.evaluate("globalThis.marker = 'still here'");
   await page.select(".rail-foot select", "de");
-  await page.waitForSelector("html[lang=de]");
   expect(await frame()).toEqual([unit, "Aufzeichnung", "Aufzeichnung stoppen"]);
   expect(await page.evaluate("[marker, document.documentElement.lang]")).toEqual([
     "still here",
@@ -56,4 +55,7 @@ it("is there from the first frame of a window that opens anew", async () => {
   await page.reload();
   await page.waitForSelector(".tab.unit");
   expect(await page.evaluate("[...shown]")).toEqual(["Start", "Stapelsteuerung"]);
+  const paints = "performance.getEntriesByType('paint').map(({ startTime }) => startTime)";
+  const [first, withContent] = (await page.evaluate(paints)) as number[];
+  expect(first, "no empty window before it").toBe(withContent);
 });

@@ -70,10 +70,7 @@ export async function bundle() {
     ...common,
     entryPoints: { app: "src/renderer/js/app.ts" },
     outdir: join(DIST, "renderer"),
-    // The window waits for its code: less of it is read sooner, and a dictionary only when spoken.
-    minify: true,
-    splitting: true,
-    chunkNames: "languages/[name]",
+    minify: true, // the window waits for its code: less of it is read sooner
     platform: "browser",
     target: "chrome120",
   });
@@ -87,7 +84,7 @@ export async function bundle() {
     loader: { ".css": "text" },
     sourcemap: false,
   });
-  for (const part of ["index.html", "styles", "assets"]) {
+  for (const part of ["index.html", "styles", "assets", "js/i18n"]) {
     cpSync(join(ROOT, "src/renderer", part), join(DIST, "renderer", part), { recursive: true });
   }
   writeNotices();

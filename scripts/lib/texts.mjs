@@ -47,7 +47,7 @@ export function rememberAsked(asked) {
 /** The languages whose tables the window carries: those have to be complete. */
 export function offered() {
   const module = readFileSync(join(SOURCE, "renderer/js/i18n.ts"), "utf8");
-  return LANGUAGES.filter((language) => module.includes(`/${language}.json"`));
+  return LANGUAGES.filter((language) => module.includes(`["${language}", "`));
 }
 
 const NOT_SOURCE = /\.(test|bench|d)\.ts$|\/testing\//;

@@ -8,39 +8,34 @@ import { readStored, writeStored } from "./storage.ts";
 
 type Dictionary = Readonly<Record<string, string>>;
 
-type Language = readonly [
-  code: string,
-  label: string,
-  load: () => Promise<{ default: Dictionary }>,
-];
-
-const ENGLISH: Language = ["en", "English", async () => ({ default: {} })];
-
-/**
- * In the order of the language list. A table joins when it is complete, and has to stay so. It is a
- * sixth of the window's code: only the one that is spoken is read.
- */
-const LANGUAGES: readonly Language[] = [
-  ENGLISH,
-  ["de", "Deutsch", () => import("./i18n/de.json", { with: { type: "json" } })],
-  ["es", "Español", () => import("./i18n/es.json", { with: { type: "json" } })],
-  ["fr", "Français", () => import("./i18n/fr.json", { with: { type: "json" } })],
-  ["zh", "简体中文", () => import("./i18n/zh.json", { with: { type: "json" } })],
-];
-
-export const LANGS = LANGUAGES.map(([code, label]) => [code, label] as const);
+/** In the order of the language list. A table joins when it is complete, and has to stay so. */
+export const LANGS = [
+  ["en", "English"],
+  ["de", "Deutsch"],
+  ["es", "Español"],
+  ["fr", "Français"],
+  ["zh", "简体中文"],
+] as const;
 
 const LANG_KEY = "kv.lang";
 
-const language = (code: string | null): Language =>
-  LANGUAGES.find((entry) => entry[0] === code) ?? ENGLISH;
+/** A stored language may have left the list. */
+const offered = (code: string | null): string => LANGS.find(([each]) => each === code)?.[0] ?? "en";
 
-let current = language(readStored(LANG_KEY));
-let texts = await textsOf(current);
+let current = offered(readStored(LANG_KEY));
+let texts = textsOf(current);
 const listeners: (() => void)[] = [];
 
-async function textsOf([, , load]: Language): Promise<ReadonlyMap<string, string>> {
-  return new Map(Object.entries((await load()).default));
+/**
+ * Only the table that is spoken is read, and the code waits for it: the window's first picture is in
+ * its language, and nothing that the application tells comes too early.
+ */
+function textsOf(code: string): ReadonlyMap<string, string> {
+  if (code === "en") return new Map();
+  const request = new XMLHttpRequest();
+  request.open("GET", `js/i18n/${code}.json`, false);
+  request.send();
+  return new Map(Object.entries(JSON.parse(request.responseText) as Dictionary));
 }
 
 /** The text in the window's language, its `{name}` placeholders filled from the values. */
@@ -50,14 +45,13 @@ export function t(text: string, values?: Values): string {
 }
 
 export function getLang(): string {
-  return current[0];
+  return current;
 }
 
-export async function setLang(code: string): Promise<void> {
-  const wanted = language(code);
-  texts = await textsOf(wanted);
-  current = wanted;
-  writeStored(LANG_KEY, getLang());
+export function setLang(code: string): void {
+  current = offered(code);
+  texts = textsOf(current);
+  writeStored(LANG_KEY, current);
   for (const listener of listeners) listener();
 }
 

@@ -9,8 +9,8 @@ export function languagePicker(): HTMLSelectElement {
   const picker = el("select", { class: "language", title: "Language" });
   for (const [code, label] of LANGS) picker.append(new Option(label, code));
   picker.value = getLang();
-  picker.addEventListener("change", async () => {
-    await setLang(picker.value);
+  picker.addEventListener("change", () => {
+    setLang(picker.value);
     document.querySelector<HTMLElement>(".language")?.focus();
   });
   return picker;
