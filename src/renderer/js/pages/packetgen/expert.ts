@@ -4,23 +4,26 @@
  */
 
 import { readStored, writeStored } from "../../storage.ts";
+import type { DeviceRecord, PageContext } from "../../types.ts";
 
 const KEY = "pg10:expert";
 
 /** Puts a page's switch to the others' place; answers whether it is on then. */
 type Follow = (on: boolean) => boolean;
 
-/** By the unit's id: the page that is made anew for a unit takes the last one's place. */
-const pages = new Map<number, Follow>();
+/** A unit's record lasts for as long as it is listed: no page of one that is gone is held. */
+const pages = new WeakMap<DeviceRecord, Follow>();
 
 export const expertAtStart = (): boolean => readStored(KEY) === "1";
 
-export function followExpert(id: number, follow: Follow): void {
-  pages.set(id, follow);
+export function followExpert({ device }: PageContext, follow: Follow): void {
+  const unit = device();
+  if (unit) pages.set(unit, follow);
 }
 
 /** The switch of this unit's page was put on or off. */
-export function shareExpert(id: number, on: boolean): void {
-  const others = [...pages].filter(([other]) => other !== id).map(([, follow]) => follow(on));
-  writeStored(KEY, on || others.includes(true) ? "1" : "0");
+export function shareExpert({ device, devices }: PageContext, on: boolean): void {
+  const others = devices().filter((unit) => unit !== device());
+  const kept = others.map((unit) => pages.get(unit)?.(on));
+  writeStored(KEY, on || kept.includes(true) ? "1" : "0");
 }

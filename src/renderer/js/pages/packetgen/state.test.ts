@@ -46,9 +46,13 @@ beforeEach(() => {
   });
 });
 
+const units: { mac: string | null }[] = [];
+
 /** The page of a unit, by its id and address. */
-const make = (id = 0, device = () => ({ mac: KEY.slice(5, -2) })) =>
-  createState({ deviceId: () => id, device } as PageContext);
+function make(id = 0, device = () => units[id] ?? { mac: KEY.slice(5, -2) }) {
+  units[id] = device();
+  return createState({ deviceId: () => id, device, devices: () => units } as PageContext);
+}
 const open = () => {
   const state = make();
   state.restore();
@@ -146,7 +150,7 @@ it("no traffic shape is there without its card: it stays off at a start, and els
 });
 
 it("the switch for experts is one for all units, but takes no other one's shape away", () => {
-  const [one, plain, shaped] = [make(1), make(2), make(3, () => ({ mac: "3" }))];
+  const [one, plain, shaped] = [make(1), make(2), make(3, () => units[3] ?? { mac: "3" })];
   const switches = () => [one, plain, shaped].map(({ now }) => now.expert);
   one.change({ expert: true });
   expect(switches()).toEqual([true, true, true]);

@@ -115,7 +115,7 @@ export function createState(context: PageContext): StateStore {
   function take(changes: Changes): void {
     const { expert } = now;
     set(changes);
-    if (now.expert !== expert) shareExpert(context.deviceId(), now.expert);
+    if (now.expert !== expert) shareExpert(context, now.expert);
   }
 
   function settle(): void {
@@ -186,8 +186,7 @@ export function createState(context: PageContext): StateStore {
     history.clear();
   }
 
-  followExpert(context.deviceId(), (on) => {
-    if (!context.device()) return false;
+  followExpert(context, (on) => {
     if (!on) restore(); // it may bring a shape
     if (on || now.shaping.mode === "off") set({ expert: on });
     return now.expert;
