@@ -387,8 +387,10 @@ it("makes every page anew for another language, at the same place", async () => 
   expect([await activeTab(), await activePage()]).toEqual(["Heron+CAP02:00:00:00:00:01", "Device"]);
   expect(await before?.evaluate((page) => page.isConnected)).toBe(false);
   await w.page.click(".tabs > .tab:last-child");
-  await w.page.evaluate("setLang('en')");
+  await w.page.evaluate("shell.alerts.set('0|Device', 'about this unit'); setLang('en')");
   expect(await activeTab()).toBe("Batch control");
+  await w.push("onDevices", listing(unit(0, { mac: unit(2).mac })));
+  expect(await w.page.evaluate("shell.alerts.size"), "another one has its id").toBe(0);
 });
 
 it("remembers what a page has to tell until it is opened", async () => {

@@ -31,11 +31,12 @@ export function takeDevices(list: DeviceList): void {
   shell.recoveryNoDriver = list.available && list.recovery === "nodriver";
 
   const before = shell.devices;
+  const others = list.devices.filter((info) => !isSameUnit(info));
   const onScreen = shell.view === "device" ? listedUnit(shell.deviceId) : null;
   shell.devices = list.devices.map(recordOf);
   shell.locked = shell.devices.some(isUpdatedHere);
   for (const device of before) if (!shell.devices.includes(device)) leaveCapture(device);
-  for (const device of shell.devices) if (!isSameUnit(device)) forget(device.id);
+  for (const { id } of others) forget(id);
   // what the list changed is seen before a page is built that nobody has opened
   requestAnimationFrame(() => setTimeout(buildPages, 0, arrived));
 

@@ -1,7 +1,7 @@
 /** The list as it is changed, kept for the next start, undone and redone. */
 
 import { beforeEach, expect, it, vi } from "vitest";
-import type { PageContext } from "../../types.ts";
+import type { DeviceRecord, PageContext } from "../../types.ts";
 import { CAPTURE_DELTAS, type GeneratorRow, NO_SHAPING } from "./records.ts";
 import { createState } from "./state.ts";
 import { row } from "./testing.ts";
@@ -29,6 +29,7 @@ beforeEach(() => {
   stored.clear();
   room = Number.POSITIVE_INFINITY;
   frames = [];
+  units.length = 0;
   closing.clear();
   vi.useFakeTimers();
   vi.stubGlobal("requestAnimationFrame", (draw: () => void) => frames.push(draw));
@@ -46,12 +47,13 @@ beforeEach(() => {
   });
 });
 
-const units: { mac: string | null }[] = [];
+const units: DeviceRecord[] = [];
 
 /** The page of a unit, by its id and address. */
-function make(id = 0, device = () => units[id] ?? { mac: KEY.slice(5, -2) }) {
-  units[id] = device();
-  return createState({ deviceId: () => id, device, devices: () => units } as PageContext);
+function make(id = 0, mac = KEY.slice(5, -2)) {
+  units[id] ??= { mac } as DeviceRecord;
+  const context = { deviceId: () => id, device: () => units[id] ?? null, devices: () => units };
+  return createState(context as Partial<PageContext> as PageContext);
 }
 const open = () => {
   const state = make();
@@ -150,7 +152,7 @@ it("no traffic shape is there without its card: it stays off at a start, and els
 });
 
 it("the switch for experts is one for all units, but takes no other one's shape away", () => {
-  const [one, plain, shaped] = [make(1), make(2), make(3, () => units[3] ?? { mac: "3" })];
+  const [one, plain, shaped] = [make(1), make(2), make(3, "3")];
   const switches = () => [one, plain, shaped].map(({ now }) => now.expert);
   one.change({ expert: true });
   expect(switches()).toEqual([true, true, true]);
@@ -178,10 +180,9 @@ it("a list that the storage has no room for leaves no older one behind, and is t
 });
 
 it("keeps a list for the unit that it was made on, though another has its place by then", () => {
-  let mac = KEY.slice(5, -2);
-  const state = make(0, () => ({ mac }));
+  const state = make();
   state.change({ frames: [row(60)] });
-  mac = "02:00:00:00:00:00:02";
+  units[0] = { mac: "02:00:00:00:00:00:02" } as DeviceRecord;
   vi.runAllTimers();
   expect([...stored.keys()]).toEqual([KEY]);
 });
