@@ -227,6 +227,7 @@ describe.each([
     try {
       await open("Link Scope", killed.home);
       for (const cleared of clearedLater) await manager.logged(cleared);
+      await until(() => JSON.parse(simGet("tap", "state")).capture.kind === 0);
     } finally {
       await killed.stop();
     }

@@ -92,6 +92,11 @@ export function endEyeScan(entry: UnitEntry): void {
   const { silenced, held } = releaseReceivers(entry);
   if (silenced) {
     console.log(`[device ${info.id} was left with its capture branches silenced - cleared]`);
+    // The scan's own capture would read as one that somebody left running.
+    memcapture.ddHandleOf(entry).then(
+      () => memcapture.stopLeftover(entry),
+      () => {},
+    );
   }
   if (held) console.log(`[device ${info.id} was left with its equalisers held - released]`);
 }
