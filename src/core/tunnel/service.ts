@@ -80,8 +80,9 @@ async function refusalOf(
   }
   if (config.enabled && (await isInline(unit))) return NEEDS_SPAN;
   const vlan = vlanOf(config);
-  if (vlan < 0 || vlan > LAST_VLAN || !Number.isInteger(vlan))
+  if (vlan < 0 || vlan > LAST_VLAN || !Number.isInteger(vlan)) {
     return wording("VLAN must be 1 to 4094");
+  }
   if (config.hw && !hwAble(unit)) {
     return wording("the hardware cut needs a newer HW firmware: update it on the Device page");
   }

@@ -198,8 +198,9 @@ async function setClock(
   const handle = await memcapture.ddHandleOf(entry);
   if (handle === null) return { ok: false, error: wording("device busy") };
   const told = source === "gps" && capture.timingStatus(handle);
-  if (told && !isGpsTime(told.gpsTime))
+  if (told && !isGpsTime(told.gpsTime)) {
     return { ok: false, error: wording("No GPS time (no fix)") };
+  }
   try {
     const time = await timingTimeFor(source, options);
     return { ok: setTime(entry, handle, time) };

@@ -32,13 +32,13 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
       rung = await rateStep(test, target);
     }
     if (!rung) {
-      r.check("the generator accepts the frame table", false);
+      r.check(wording("the generator accepts the frame table"), false);
       return;
     }
     rungs.push(rung);
     if (rung.sagged !== null) {
       const fell = `VCCINT fell to ${rung.sagged.toFixed(3)} V at ${target} Mb/s`;
-      r.check("the rails held up", false, `${fell} - the climb stopped there`);
+      r.check(wording("the rails held up"), false, `${fell} - the climb stopped there`);
     }
     if (rung.sagged !== null || rung.lost > 0) break;
     clean = target;
@@ -47,15 +47,18 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
 
   for (const rung of rungs) r.note(`${rung.target} Mb/s offered`, rungText(rung));
   const highest = `${clean} Mb/s (${(clean / 8).toFixed(0)} MB/s)`;
-  r.note("highest rate with no frame lost", clean ? highest : "none of the steps was clean");
+  r.note(
+    wording("highest rate with no frame lost"),
+    clean ? highest : wording("none of the steps was clean"),
+  );
   const lossy = rungs.find(({ lost }) => lost > 0);
-  if (lossy) r.note("first rate that lost frames", `${lossy.target} Mb/s`);
+  if (lossy) r.note(wording("first rate that lost frames"), `${lossy.target} Mb/s`);
   if (clean < floor && lossy && isHostLate(lossy) && !r.failed) {
     return r.skip(wording("this computer did not keep up"));
   }
-  const none = lossy ? "every step lost frames" : "no step was clean";
+  const none = wording(lossy ? "every step lost frames" : "no step was clean");
   r.check(
-    "the unit captures cleanly at the rate this model does",
+    wording("the unit captures cleanly at the rate this model does"),
     clean >= floor,
     clean ? `${clean} Mb/s, expected at least ${floor}` : none,
   );
@@ -102,8 +105,10 @@ const lowestCore = ({ dev }: SelfTest): number => device.xadc(dev)?.vccintMin ??
 function watchCore(test: SelfTest, r: TestRun): void {
   const before = lowestCore(test);
   if (before >= MIN_CORE) return;
-  r.note("lowest VCCINT before", `${before.toFixed(3)} V`);
-  if (!device.xadcClear(test.dev)) throw new Error("the supply monitor did not start anew");
+  r.note(wording("lowest VCCINT before"), `${before.toFixed(3)} V`);
+  if (!device.xadcClear(test.dev)) {
+    throw new Error(wording("the supply monitor did not start anew"));
+  }
 }
 
 async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {

@@ -1,5 +1,6 @@
 /** The unit's free-running clock, held against the host's. */
 
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 import { samplesOf } from "./samples.ts";
@@ -20,7 +21,12 @@ export async function tClock(test: SelfTest, r: TestRun): Promise<void> {
   const samples = await samplesOf(test, { forMs: 12_000, everyMs: 1000 }, () => readClock(test));
   const [first] = samples;
   const count = `${samples.length} samples`;
-  if (!r.check("the device clock answers", samples.length >= MIN_SAMPLES, count) || !first) return;
+  if (
+    !r.check(wording("the device clock answers"), samples.length >= MIN_SAMPLES, count) ||
+    !first
+  ) {
+    return;
+  }
   reportSteps(r, samples);
   reportRate(r, first, samples.at(-1) ?? first);
 }
@@ -55,11 +61,14 @@ export function reportSteps(r: TestRun, samples: readonly ClockSample[]): void {
     const allowance = sample.spread + before.spread + TOLERANCE_MS;
     if (error - allowance > worst.error - worst.allowance) worst = { error, allowance };
   });
-  r.check("the clock never runs backwards", stepsBack === 0, `${stepsBack} steps back`);
+  r.check(wording("the clock never runs backwards"), stepsBack === 0, `${stepsBack} steps back`);
   const [error, allowance] = [worst.error.toFixed(0), worst.allowance.toFixed(0)];
-  r.note("worst interval error", `${error} ms, with ${allowance} ms of bus latency to allow for`);
+  r.note(
+    wording("worst interval error"),
+    `${error} ms, with ${allowance} ms of bus latency to allow for`,
+  );
   r.checkOr(
-    "no jumps between samples",
+    wording("no jumps between samples"),
     worst.error <= worst.allowance,
     `one interval was ${error} ms out and the bus explains only ${allowance} ms`,
   );
@@ -76,9 +85,9 @@ export function reportRate(r: TestRun, first: ClockSample, last: ClockSample): v
   const ppm = Math.round(exact);
   const signed = `${ppm >= 0 ? "+" : ""}${ppm} ppm`;
   const resolved = `resolved to +-${uncertainty.toFixed(0)} ppm over ${(span.host / 1000).toFixed(1)} s`;
-  r.note("rate against the host clock", `${signed}, ${resolved}`);
+  r.note(wording("rate against the host clock"), `${signed}, ${resolved}`);
   r.checkOr(
-    "rate is sane",
+    wording("rate is sane"),
     Math.abs(exact) < MAX_PPM + uncertainty,
     `${ppm} ppm - a crystal this far out would be a fault, not a tolerance`,
   );

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { BANK_SIZE, DROPPED_SLOT, PORT_SLOTS, type PortSlots } from "../../core/shared/counters.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 
@@ -12,7 +13,7 @@ export const droppedByDriver = ({ dev }: SelfTest): number => device.counters(de
 
 /** For tests that come to nothing without. */
 export function answered(bank: Bank | null): Bank {
-  if (!bank) throw new Error("the device did not answer for its counters");
+  if (!bank) throw new Error(wording("the device did not answer for its counters"));
   return bank;
 }
 

@@ -2,6 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { ENDLESS } from "../../core/shared/generatorframe.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import { answered, counted, readCounters, settledCounters } from "./counters.ts";
@@ -38,40 +39,44 @@ export async function tEndurance(test: SelfTest, r: TestRun): Promise<void> {
 
   const { packets, bytes, errors, problems, tsBackwards } = check.result();
   const ran = (elapsed / MINUTE_MS).toFixed(1);
-  r.note("ran for", `${ran} minutes`);
-  r.note("captured", `${mb(bytes)} MB, ${num(packets)} packets`);
-  r.note("rate", `${((bytes * 8) / (elapsed * 1000)).toFixed(0)} Mb/s`);
+  r.note(wording("ran for"), `${ran} minutes`);
+  r.note(wording("captured"), `${mb(bytes)} MB, ${num(packets)} packets`);
+  r.note(wording("rate"), `${((bytes * 8) / (elapsed * 1000)).toFixed(0)} Mb/s`);
   if (supplies.length > 0) {
-    r.note("hottest", `${Math.max(...supplies.map(({ tempC }) => tempC)).toFixed(1)} C`);
+    r.note(wording("hottest"), `${Math.max(...supplies.map(({ tempC }) => tempC)).toFixed(1)} C`);
   }
   const ranOn = packets > 0 && elapsed > 0.9 * minutes * MINUTE_MS;
-  r.check("the capture ran the whole time", ranOn, `${ran} of ${minutes} minutes`);
-  r.check("every block stayed well formed", errors === 0, problems.slice(0, 3).join("; "));
-  r.check("timestamps never went backwards", tsBackwards === 0, `${tsBackwards} out of order`);
+  r.check(wording("the capture ran the whole time"), ranOn, `${ran} of ${minutes} minutes`);
+  r.check(wording("every block stayed well formed"), errors === 0, problems.slice(0, 3).join("; "));
+  r.check(
+    wording("timestamps never went backwards"),
+    tsBackwards === 0,
+    `${tsBackwards} out of order`,
+  );
   if (supplies.length >= MIN_SUPPLIES) reportRails(r, supplies, "over the run: ");
 
   const { a, b, dropped } = counted(before, after);
   const crc = a.crcErrors + b.crcErrors;
   const received = a.valid + b.valid;
   const lost = Math.max(0, received - packets);
-  r.note("frames received", `${num(a.valid)} on port A, ${num(b.valid)} on port B`);
-  r.check("both ports carried traffic the whole time", a.valid > 0 && b.valid > 0);
-  r.check("no CRC errors over the whole run", crc === 0, crc);
-  r.note("hardware drop counter", num(dropped));
-  r.note("captured against received", `${num(packets)} of ${num(received)}`);
+  r.note(wording("frames received"), `${num(a.valid)} on port A, ${num(b.valid)} on port B`);
+  r.check(wording("both ports carried traffic the whole time"), a.valid > 0 && b.valid > 0);
+  r.check(wording("no CRC errors over the whole run"), crc === 0, crc);
+  r.note(wording("hardware drop counter"), num(dropped));
+  r.note(wording("captured against received"), `${num(packets)} of ${num(received)}`);
   r.check(
-    "the capture lost nothing over the whole run",
+    wording("the capture lost nothing over the whole run"),
     lost === 0,
     `${num(lost)} frames reached a port but never reached the capture`,
   );
-  r.check("the receivers never lost lock", unlocked === 0, `${unlocked} samples unlocked`);
+  r.check(wording("the receivers never lost lock"), unlocked === 0, `${unlocked} samples unlocked`);
   const total = `${mb(bytes)} MB over ${(elapsed / MINUTE_MS).toFixed(0)} min`;
   r.headline(`${total}, ${lost > 0 ? `${num(lost)} lost` : "nothing lost"}, ${crc} CRC errors`);
   if (!pcsBefore || !pcsAfter) return;
   const [errorsA, errorsB] = errorsSince(pcsBefore, pcsAfter);
   const counts = `A ${errorsA}, B ${errorsB}`;
-  r.note("PCS errors over the run", counts);
-  r.check("no PCS errors accumulated", errorsA + errorsB === 0, counts);
+  r.note(wording("PCS errors over the run"), counts);
+  r.check(wording("no PCS errors accumulated"), errorsA + errorsB === 0, counts);
 }
 
 /** Fewer say nothing of how steady a supply is. */

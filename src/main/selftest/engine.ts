@@ -134,7 +134,7 @@ export class SelfTest {
     const failures: string[] = [];
     for (const { what, restore } of this.#restoring.splice(0).reverse()) {
       try {
-        if ((await restore()) === false) throw new Error("the device refused it");
+        if ((await restore()) === false) throw new Error(wording("the device refused it"));
       } catch (failure) {
         failures.push(`could not restore ${what}: ${messageOf(failure)}`);
       }

@@ -2,6 +2,7 @@
 
 import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { ROUTE_PER_FRAME } from "../../core/shared/generatorframe.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { runsGenerator } from "../devicehost/describe.ts";
 import { build, roundTag, shape } from "../frames.ts";
@@ -81,7 +82,9 @@ export function loadFrames(
     data,
     port: alternate ? ((i % 2) as 0 | 1) : outPort,
   }));
-  if (!r.check("the generator accepts the frame table", loadRows(test, rows, divisor))) return null;
+  if (!r.check(wording("the generator accepts the frame table"), loadRows(test, rows, divisor))) {
+    return null;
+  }
   const routing = routesFrames(test) ? "per-frame routing" : "the port to send from";
   if (!r.check(`the generator accepts ${routing}`, routeRows(test, rows))) return null;
   const { undersize = 0, oversize = 0 } = shape(setId) ?? {};
@@ -94,5 +97,5 @@ export function loadFrames(
  */
 export function startSending(test: SelfTest, count: number, divisor = SAFE_DIVISOR): void {
   if (device.pktgenStart(test.dev, 0, gapFor(1024, divisor), count)) return;
-  throw new Error("the generator would not start");
+  throw new Error(wording("the generator would not start"));
 }

@@ -29,13 +29,13 @@ export async function tLoopback(test: SelfTest, r: TestRun): Promise<void> {
   noteLinks(r, links);
   const mode = portMode(test);
   if (mode) {
-    r.note("port mode", `${mode} is enabled on the Ports page`);
+    r.note(wording("port mode"), `${mode} is enabled on the Ports page`);
   } else if (test.modeChanged) {
     const was = `${test.modeChanged} was on`;
-    r.note("port mode", `${was} - the run switched to SPAN and puts it back at the end`);
+    r.note(wording("port mode"), `${was} - the run switched to SPAN and puts it back at the end`);
   }
   test.loopback = r.checkOr(
-    "both ports are up",
+    wording("both ports are up"),
     areUp(links),
     mode
       ? `${mode} mode is on: turn it off on the Ports page - the ports cannot see each other in it`
@@ -80,15 +80,15 @@ export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void
   if (leadsElsewhere(test, sp)) return r.skip(NO_LOOPBACK);
   if (sp.kind === "10g") {
     const { ok, why, at } = await ensureSpeed(test, sp);
-    if (!r.check("both ports accept the speed", ok, why)) {
+    if (!r.check(wording("both ports accept the speed"), ok, why)) {
       return r.headline(`the unit stayed at ${at}`);
     }
   } else if (sp.kind === "copper") {
     const taken = await advertise(test, sp);
-    if (!r.check("the PHY reports its advertised speeds", taken !== null)) return;
+    if (!r.check(wording("the PHY reports its advertised speeds"), taken !== null)) return;
     r.check(wording("the PHY accepts the advertised speed"), taken === true);
   } else {
-    r.note("speed", sp.label);
+    r.note(wording("speed"), sp.label);
   }
 
   const mbps = sp.kind === "copper" ? sp.lineMbps : undefined;
@@ -98,15 +98,15 @@ export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void
   const up = r.checkOr(
     `both ports link at ${sp.label}`,
     areUp(links, mbps),
-    isAtOther ? copperText(links, sp) : "the link did not come back within 12 s",
+    isAtOther ? copperText(links, sp) : wording("the link did not come back within 12 s"),
   );
   const headline = `both ports up at ${sp.label}`;
-  if (sp.kind !== "10g") return r.headline(up ? headline : wording("the link did not come back"));
+  if (sp.kind !== "10g") return r.headline(up ? headline : "the link did not come back");
 
   const modes = cageModes(test);
   const at = cageText(modes);
-  r.note("speed the unit reports", at);
-  const isThere = r.check("the speed reads back as it was set", isAtSpeed(modes, sp), at);
+  r.note(wording("speed the unit reports"), at);
+  const isThere = r.check(wording("the speed reads back as it was set"), isAtSpeed(modes, sp), at);
   r.headline(up && isThere ? headline : `the unit is at ${at}`);
 }
 
@@ -114,8 +114,8 @@ export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void
 export async function tLinkForced(test: SelfTest, r: TestRun, sp: CopperSpeed): Promise<void> {
   if (leadsElsewhere(test, sp)) return r.skip(NO_LOOPBACK);
   const { ok, why, at } = await ensureCopperSpeed(test, sp, { autoneg: false });
-  r.note("auto-negotiation", "off - both ports forced");
-  if (at) r.note("link", at);
+  r.note(wording("auto-negotiation"), wording("off - both ports forced"));
+  if (at) r.note(wording("link"), at);
   r.check(`both ports come up forced at ${sp.label}`, ok, why);
   r.headline(ok ? `forced ${sp.label}` : `no link forced at ${sp.label}`);
 }

@@ -25,12 +25,12 @@ export async function tMaxFrame(test: SelfTest, r: TestRun): Promise<void> {
     largest = size;
     await test.settle();
   }
-  r.note("largest frame carried", largest ? `${largest} bytes` : "none");
+  r.note(wording("largest frame carried"), largest ? `${largest} bytes` : "none");
   r.headline(largest ? `${largest} bytes` : "not even 1518 bytes");
   r.check(
-    "the Ethernet maximum of 1518 bytes is carried",
+    wording("the Ethernet maximum of 1518 bytes is carried"),
     largest >= ETHERNET_MAXIMUM,
-    largest ? `${largest} bytes` : "not even 1518",
+    largest ? `${largest} bytes` : wording("not even 1518"),
   );
 }
 

@@ -68,7 +68,7 @@ function reportPort(
   const crc = countedSince(before, after, port, "crcError");
   const dropped = countedSince(before, after, port, "hardwareDropped");
   r.note(name, `${num(got)} frames in, ${mbps.toFixed(0)} Mb/s`);
-  r.checkOr(`${name} receives`, got > 0, "nothing arrived");
+  r.checkOr(`${name} receives`, got > 0, wording("nothing arrived"));
   r.check(`${name} has no CRC error`, crc === 0, `${crc} bad frames`);
   const lost = `${num(dropped)} frames dropped by the capture path`;
   r.check(`${name} drops nothing`, dropped === 0, lost);
@@ -99,10 +99,10 @@ export async function tPhyCapture(test: SelfTest, r: TestRun): Promise<void> {
       countedSince(before, after, 0, field) + countedSince(before, after, 1, field);
     const dropped = both("hardwareDropped");
     const crc = both("crcError");
-    r.note("on the wire meanwhile", `${num(dropped)} dropped, ${num(crc)} CRC errors`);
+    r.note(wording("on the wire meanwhile"), `${num(dropped)} dropped, ${num(crc)} CRC errors`);
     const lost = `${num(dropped)} frames dropped`;
-    r.check("nothing is dropped across the arms", dropped === 0, lost);
-    r.check("nothing is corrupted", crc === 0, `${crc} CRC errors`);
+    r.check(wording("nothing is dropped across the arms"), dropped === 0, lost);
+    r.check(wording("nothing is corrupted"), crc === 0, `${crc} CRC errors`);
   }
   const clean = `${ARMS} captures, worst ${worst.toFixed(0)} Mb/s`;
   r.headline(r.failed ? "the capture path faltered" : clean);
@@ -135,7 +135,7 @@ async function captureOnce(test: SelfTest, r: TestRun, arm: number): Promise<num
     `capture ${arm}`,
     `${num(packets)} frames, ${mbps.toFixed(0)} Mb/s, ${lengthText}-byte frames`,
   );
-  r.checkOr(`capture ${arm} delivers frames`, packets > 0, "nothing reached the host");
+  r.checkOr(`capture ${arm} delivers frames`, packets > 0, wording("nothing reached the host"));
   r.checkOr(
     `capture ${arm} carries jumbo frames`,
     packets === 0 || length > LEAST_JUMBO,

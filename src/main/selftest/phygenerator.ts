@@ -5,6 +5,7 @@ import { has } from "../../core/caps.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { PerPort } from "../../core/shared/reading.ts";
 import type { PortStatistics } from "../../core/shared/unitrecords.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
 import type { SelfTest } from "./engine.ts";
 import { waitLink } from "./speed.ts";
@@ -39,7 +40,7 @@ export const BOTH = [0, 1] as const;
 
 /** Tells of a generator that somebody else had started. */
 export const noteInherited = (r: TestRun, from = ""): void =>
-  r.note("inherited", `the generator was still running when this test started${from}`);
+  r.note(wording("inherited"), `the generator was still running when this test started${from}`);
 
 /** Whatever becomes of the round, neither port sends after it. Null when they would not start. */
 export async function whileSending<Answer>(
@@ -50,7 +51,7 @@ export async function whileSending<Answer>(
 ): Promise<Answer | null> {
   try {
     const started = await phyGenBoth(handle, lengthBytes);
-    return r.check("both generators start", started) ? await round() : null;
+    return r.check(wording("both generators start"), started) ? await round() : null;
   } finally {
     await stopBoth(handle);
   }
@@ -108,7 +109,7 @@ export async function quietWire(test: SelfTest, r: TestRun, handle: number): Pro
   await bounceLink(test);
   const after = await wireRate(handle);
   const circulating = `${num(Math.round(after))} frames/s already circulating`;
-  return r.check("the wire is idle before the run", after < BUSY, circulating);
+  return r.check(wording("the wire is idle before the run"), after < BUSY, circulating);
 }
 
 const RATE_MS = 400;

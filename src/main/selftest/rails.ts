@@ -1,6 +1,7 @@
 /** The FPGA's supply rails and its temperature. */
 
 import type { PowerMonitor } from "../../core/shared/unitrecords.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 import { samplesOf } from "./samples.ts";
@@ -14,7 +15,9 @@ export async function tXadc(test: SelfTest, r: TestRun): Promise<void> {
   const often = { forMs: 6000, everyMs: 200 };
   const readings = await samplesOf(test, often, () => device.xadc(test.dev));
   const count = readings.length;
-  if (!r.check("the supply monitor answers", count >= MIN_SAMPLES, `${count} samples`)) return;
+  if (!r.check(wording("the supply monitor answers"), count >= MIN_SAMPLES, `${count} samples`)) {
+    return;
+  }
   reportRails(r, readings);
   const temperature = spread(readings, "tempC").mean.toFixed(1);
   r.headline(`${temperature} C, VCCINT ${spread(readings, "vccint").mean.toFixed(3)} V`);

@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { FPGA_PCS } from "../../core/shared/bitstreams.ts";
 import type { PerPort } from "../../core/shared/reading.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 import { samplesOf } from "./samples.ts";
@@ -45,23 +46,27 @@ export async function tPcs(test: SelfTest, r: TestRun): Promise<void> {
   await waitLink(test);
   await sleep(SETTLED_MS);
   const first = readPcs(test);
-  r.check("the PCS registers answer", first !== null);
+  r.check(wording("the PCS registers answer"), first !== null);
   if (!first) return;
 
   const samples = await samplesOf(test, { forMs: 5000, everyMs: 250 }, () => readPcs(test));
   const unlocked = samples.filter((sample) => !bothLocked(sample)).length;
-  r.note("lock samples", `${samples.length}, ${unlocked} with a receiver unlocked`);
+  r.note(wording("lock samples"), `${samples.length}, ${unlocked} with a receiver unlocked`);
   const last = readPcs(test);
   const [a, b] = first.locked.map((locked) => (locked ? "locked" : "unlocked"));
-  r.note("CDR lock", `A ${a}, B ${b}`);
+  r.note(wording("CDR lock"), `A ${a}, B ${b}`);
   const share = `${unlocked} of ${samples.length} samples`;
-  r.check("both receivers stay locked", unlocked === 0, `${share} with a receiver unlocked`);
+  r.check(
+    wording("both receivers stay locked"),
+    unlocked === 0,
+    `${share} with a receiver unlocked`,
+  );
   if (!last) return;
 
   const [errorsA, errorsB] = errorsSince(first, last);
   const errors = `A ${errorsA}, B ${errorsB}`;
-  r.note("PCS errors over 5 s", errors);
-  r.check("no PCS errors accumulate", errorsA + errorsB === 0, errors);
+  r.note(wording("PCS errors over 5 s"), errors);
+  r.check(wording("no PCS errors accumulate"), errorsA + errorsB === 0, errors);
   r.headline(
     unlocked === 0
       ? `both receivers locked, ${errorsA + errorsB} PCS errors`

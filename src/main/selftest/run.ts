@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Verdict } from "../../core/shared/selftest.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import { Cancelled, GONE, type SelfTest } from "./engine.ts";
@@ -65,7 +66,7 @@ async function runTest(
   test.emit({ phase: "test", id, state: "running" });
   const r = new TestRun();
   if (test.cleared.length > 0) {
-    r.note("set aside for the run", test.cleared.splice(0).join("; "));
+    r.note(wording("set aside for the run"), test.cleared.splice(0).join("; "));
   }
   await stopInherited(test, r, previous);
 

@@ -206,7 +206,7 @@ export async function atSpeed(test: SelfTest, r: TestRun, sp: Speed): Promise<bo
   const { ok, why } = await ensureSpeed(test, sp);
   if (!r.check(`the unit is at ${sp.label}`, ok, why)) return false;
   return r.checkOr(
-    "both ports are up",
+    wording("both ports are up"),
     areUp(await waitLink(test)),
     wording("the link did not come back"),
   );

@@ -27,9 +27,13 @@ export async function whileCapturing<Answer>(
 export const ARMED_MS = 150;
 
 /** A stream that is not armed here may be another program's, whose frames are not ours to take. */
-export async function arm(test: SelfTest, r: TestRun, name = "the capture arms"): Promise<void> {
+export async function arm(
+  test: SelfTest,
+  r: TestRun,
+  name: string = wording("the capture arms"),
+): Promise<void> {
   const isArmed = await test.capOp.memStart();
-  const why = test.entry.memRefused ?? "the unit's memory capture does not start";
+  const why = test.entry.memRefused ?? wording("the unit's memory capture does not start");
   if (!r.checkOr(name, isArmed, why)) throw new Error(why);
 }
 

@@ -18,23 +18,23 @@ export async function tGps(test: SelfTest, r: TestRun): Promise<void> {
   const handle = test.entry.ddHandle;
   if (!hasHandle(handle)) return r.skip(wording("the capture engine has no handle for this unit"));
   const found = capture.timingStatus(handle);
-  r.check("the timing board answers", found !== null);
+  r.check(wording("the timing board answers"), found !== null);
   if (!found) return;
   const { boardState, usedSats, gpsPps, externalPps, timestampSync } = found;
-  r.note("board", BOARDS[boardState] ?? boardState);
+  r.note(wording("board"), BOARDS[boardState] ?? boardState);
   if (boardState === BOARD.absent) return r.skip(wording("no timing board fitted"));
-  r.check("the timing board is present", true);
+  r.check(wording("the timing board is present"), true);
 
   const fix = FIXES[found.fix] ?? String(found.fix);
-  r.note("fix", fix);
-  r.note("satellites", `${usedSats} used (${constellations(found)})`);
+  r.note(wording("fix"), fix);
+  r.note(wording("satellites"), `${usedSats} used (${constellations(found)})`);
   if (found.fix === 0 && usedSats === 0) return r.skip(whyNoFix(found));
 
-  r.check("the receiver has a fix", found.fix > 0, fix);
-  r.check("satellites are being used", usedSats > 0, usedSats);
+  r.check(wording("the receiver has a fix"), found.fix > 0, fix);
+  r.check(wording("satellites are being used"), usedSats > 0, usedSats);
   const [gps, external] = [gpsPps, externalPps].map((pps) => (pps === YES ? "yes" : "no"));
   r.check(
-    "the pulse per second arrives",
+    wording("the pulse per second arrives"),
     gpsPps === YES || externalPps === YES,
     `GPS PPS ${gps}, external PPS ${external}`,
   );
@@ -45,13 +45,13 @@ export async function tGps(test: SelfTest, r: TestRun): Promise<void> {
   if (statuses.length === 0) return;
   const deviations = statuses.map(({ deviation }) => Math.abs(deviation));
   const worst = Number(Math.max(...deviations).toFixed(3));
-  r.note("deviation from PPS", `${worst} ns worst of ${statuses.length} samples`);
+  r.note(wording("deviation from PPS"), `${worst} ns worst of ${statuses.length} samples`);
   r.checkOr(
-    "the timestamps are locked to the pulse",
+    wording("the timestamps are locked to the pulse"),
     timestampSync === YES,
-    "the timestamp clock is not synchronised",
+    wording("the timestamp clock is not synchronised"),
   );
-  r.check("deviation stays small", worst < MAX_DEVIATION_NS, `${worst} ns`);
+  r.check(wording("deviation stays small"), worst < MAX_DEVIATION_NS, `${worst} ns`);
   r.headline(`${fix}, ${usedSats} satellites, ${worst} ns from PPS`);
 }
 

@@ -1,6 +1,7 @@
 /** Generated-traffic rounds: every frame sent has to cross the cable, be counted and be captured. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { type CheckResult, PcapngCheck } from "../pcapngcheck.ts";
 import { type Bank, counted, readCounters, settledCounters } from "./counters.ts";
@@ -45,7 +46,10 @@ export async function tTraffic(
   const cycles = Math.max(1, Math.floor(count / templates.length));
   const total = cycles * templates.length;
   const lengths = templates.map(({ length }) => length + 4).join("/");
-  r.note("frame set", `${setId} - ${templates.length} frames of ${lengths} bytes on the wire`);
+  r.note(
+    wording("frame set"),
+    `${setId} - ${templates.length} frames of ${lengths} bytes on the wire`,
+  );
 
   const before = readCounters(test);
   // Armed among flowing frames, the capture begins anywhere in the cycle.
@@ -57,10 +61,10 @@ export async function tTraffic(
   const found = check.result();
   const { packets } = found;
   r.note(
-    "frames requested",
+    wording("frames requested"),
     `${num(total)} - ${num(cycles)} whole cycles of ${templates.length} frames, so the cycle check has something to say`,
   );
-  r.note("frames sent", status ? num(status.sent) : "?");
+  r.note(wording("frames sent"), status ? num(status.sent) : "?");
   if (packets > 0) test.crossed = true;
   if (
     !test.crossed &&
@@ -71,15 +75,15 @@ export async function tTraffic(
   }
   if (stalledAt !== null) {
     r.check(
-      "the generator kept going",
+      wording("the generator kept going"),
       false,
       `it stopped after ${num(stalledAt)} frames and never finished - this link cannot carry frames of this size`,
     );
   }
   r.check(
-    "the generator sent every frame asked for",
+    wording("the generator sent every frame asked for"),
     status?.sent === total,
-    status ? `${status.sent} of ${total}` : "the generator did not report",
+    status ? `${status.sent} of ${total}` : wording("the generator did not report"),
   );
   reportCapture(test, r, found, {
     outPort,
@@ -105,11 +109,14 @@ export async function tTraffic(
         : `${num(packets)} packets captured, first data after ${firstAt} ms`,
     );
     r.checkOr(
-      "the stream started",
+      wording("the stream started"),
       firstAt !== null,
-      "nothing came back at all - the ring is wedged, not just slow",
+      wording("nothing came back at all - the ring is wedged, not just slow"),
     );
-    r.note("silence after arming", firstAt === null ? "never started" : `${firstAt} ms`);
+    r.note(
+      wording("silence after arming"),
+      firstAt === null ? wording("never started") : `${firstAt} ms`,
+    );
   } else {
     const lost = packets === total ? "none lost" : `${num(total - packets)} lost`;
     r.headline(`${num(packets)}/${num(total)} valid packets, ${lost}`);
@@ -157,7 +164,7 @@ function sendAndCapture(
     if (armLate) {
       send();
       await sleep(FLOWING_MS);
-      await arm(test, r, "the capture arms while traffic flows");
+      await arm(test, r, wording("the capture arms while traffic flows"));
     } else {
       await arm(test, r);
       await sleep(ARMED_MS);

@@ -1,5 +1,6 @@
 /** What came back of a generated-traffic round, as checks and notes. */
 
+import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import type { CheckResult } from "../pcapngcheck.ts";
 import { type Bank, counted } from "./counters.ts";
@@ -26,39 +27,48 @@ export function reportCapture(
   { outPort, expect, firstAt, elapsed }: CaptureRound,
 ): void {
   const { packets, blocks, foreign, leading } = found;
-  r.note("captured", `${mb(found.bytes)} MB in ${num(blocks)} blocks`);
-  r.note("packets captured", num(packets));
-  if (foreign > 0) r.note("frames left over from the previous capture", num(foreign));
+  r.note(wording("captured"), `${mb(found.bytes)} MB in ${num(blocks)} blocks`);
+  r.note(wording("packets captured"), num(packets));
+  if (foreign > 0) r.note(wording("frames left over from the previous capture"), num(foreign));
   const early = found.openingGapNs > MS ? (found.openingGapNs / MS).toFixed(0) : null;
-  if (early)
-    r.note("stale opening block", `the first block is stamped ${early} ms before the second`);
-  r.note("time to first data", firstAt === null ? "never" : `${firstAt} ms`);
+  if (early) {
+    const told = `the first block is stamped ${early} ms before the second`;
+    r.note(wording("stale opening block"), told);
+  }
+  r.note(wording("time to first data"), firstAt === null ? wording("never") : `${firstAt} ms`);
   if (expect !== null && packets < expect) noteReader(test, r);
 
   const firstProblems = found.problems.slice(0, 3).join("; ");
-  r.check("every block is well formed", found.errors === 0, firstProblems);
-  r.check("no partial block at the end", found.trailing === 0, `${found.trailing} bytes left over`);
+  r.check(wording("every block is well formed"), found.errors === 0, firstProblems);
   r.check(
-    "every block is a packet block",
+    wording("no partial block at the end"),
+    found.trailing === 0,
+    `${found.trailing} bytes left over`,
+  );
+  r.check(
+    wording("every block is a packet block"),
     blocks === packets + foreign,
     `${blocks} blocks for ${packets} packets and ${foreign} left over`,
   );
   r.checkOr(
-    "the capture delivered data",
+    wording("the capture delivered data"),
     packets > 0,
-    "the stream stayed silent for the whole run",
+    wording("the stream stayed silent for the whole run"),
   );
 
   const stale = foreign + leading;
-  if (stale > 0) r.note("blocks before the run started", num(stale));
+  if (stale > 0) r.note(wording("blocks before the run started"), num(stale));
   r.check(
-    "the capture starts clean",
+    wording("the capture starts clean"),
     stale === 0,
     `${stale} block(s) left over from the capture before it${early ? `, the first stamped ${early} ms early` : ""}`,
   );
   if (expect !== null) reportCycle(r, found, expect, stale);
   reportInterfaces(test, r, found, outPort);
-  r.note("frame lengths", found.lengths.map((at) => `${at.length}x${num(at.packets)}`).join(" "));
+  r.note(
+    wording("frame lengths"),
+    found.lengths.map((at) => `${at.length}x${num(at.packets)}`).join(" "),
+  );
   if (packets > 1) reportStamps(r, found, elapsed);
 }
 
@@ -66,23 +76,23 @@ export function reportCapture(
 function reportCycle(r: TestRun, found: CheckResult, expect: number, stale: number): void {
   const { packets, leading, matched, mismatched, fcsKept, fcsBad } = found;
   r.check(
-    "every frame arrived",
+    wording("every frame arrived"),
     packets + stale >= expect,
     `${packets} captured, ${stale} displaced by stale blocks, of ${expect}`,
   );
   r.check(
-    "no frame was lost inside the cycle",
+    wording("no frame was lost inside the cycle"),
     mismatched === 0,
     `${mismatched} frames missing or altered`,
   );
   r.check(
-    "every packet matches the frame that was sent",
+    wording("every packet matches the frame that was sent"),
     matched === packets - leading,
     `${matched} of ${packets - leading} matched byte for byte`,
   );
-  const kept = fcsKept ? "kept on the frame" : "stripped by the device";
-  r.note("FCS", fcsKept === null ? "no packets" : kept);
-  if (fcsKept) r.check("every kept FCS is correct", fcsBad === 0, `${fcsBad} bad`);
+  const kept = wording(fcsKept ? "kept on the frame" : "stripped by the device");
+  r.note("FCS", fcsKept === null ? wording("no packets") : kept);
+  if (fcsKept) r.check(wording("every kept FCS is correct"), fcsBad === 0, `${fcsBad} bad`);
 }
 
 /** Which numbers a unit gives its interfaces is its own affair, if each direction has one. */
@@ -93,11 +103,11 @@ function reportInterfaces(
   outPort: 0 | 1,
 ): void {
   const found = perInterface.map(({ iface, packets }) => ({ iface, packets: num(packets) }));
-  r.note("capture interface", found.map((at) => `${at.iface}: ${at.packets}`).join(", "));
+  r.note(wording("capture interface"), found.map((at) => `${at.iface}: ${at.packets}`).join(", "));
   const [only] = perInterface;
   if (!only) return;
   const isOne = r.check(
-    "every packet arrived on one interface",
+    wording("every packet arrived on one interface"),
     perInterface.length === 1,
     perInterface.map((at) => `interface ${at.iface}: ${at.packets}`).join(", "),
   );
@@ -106,7 +116,7 @@ function reportInterfaces(
   const other = ifaceSeen[outPort === 0 ? 1 : 0];
   if (other === undefined) return;
   r.checkOr(
-    "the two directions arrive on different interfaces",
+    wording("the two directions arrive on different interfaces"),
     other !== only.iface,
     `both directions reported interface ${other}`,
   );
@@ -115,19 +125,19 @@ function reportInterfaces(
 function reportStamps(r: TestRun, found: CheckResult, elapsed: number): void {
   const median = (found.medianGapNs / US).toFixed(1);
   const span = `${(found.tsSpanNs / MS).toFixed(1)} ms by the device clock`;
-  r.note("capture span", `${span}, ${Math.round(elapsed)} ms by the host`);
+  r.note(wording("capture span"), `${span}, ${Math.round(elapsed)} ms by the host`);
   r.note(
-    "gap between packets",
+    wording("gap between packets"),
     `${median} us median, ${(found.maxGapNs / MS).toFixed(3)} ms worst`,
   );
   r.check(
-    "timestamps never go backwards",
+    wording("timestamps never go backwards"),
     found.tsBackwards === 0,
     `${found.tsBackwards} out of order`,
   );
   const worst = `the worst is packet ${found.worstGapAt}, ${(found.maxGapNs / MS).toFixed(1)} ms after the one before it`;
   r.check(
-    "no packet is stamped far from its neighbours",
+    wording("no packet is stamped far from its neighbours"),
     found.tsOutliers === 0,
     `${found.tsOutliers} outliers; ${worst}, against a ${median} us median`,
   );
@@ -140,7 +150,7 @@ const RING_BYTES = 10;
 /** Tells a reader that no longer empties a full ring from a ring that nobody wrote. */
 function noteReader({ dev }: SelfTest, r: TestRun): void {
   const state = device.fpgaPeek(dev, READER_STATE)?.[0];
-  if (state !== undefined) r.note("reader state (0x0167)", `0x${state.toString(16)}`);
+  if (state !== undefined) r.note(wording("reader state (0x0167)"), `0x${state.toString(16)}`);
   const rings = device.fpgaPeek(dev, RINGS, 2 * RING_BYTES);
   if (!rings) return;
   const bytes = Buffer.from(rings);
@@ -179,32 +189,38 @@ export function reportCounters(
   const { a, b, dropped } = counted(before, after);
   const { valid, crcErrors, bytes, under64, over1518 } = outPort === 0 ? b : a;
   r.note(
-    "counters on the receiving port",
+    wording("counters on the receiving port"),
     `${num(valid)} valid, ${crcErrors} CRC errors, ${num(bytes)} bytes`,
   );
-  if (exact) r.check("the hardware counted every frame", valid === count, `${valid} of ${count}`);
-  r.check("no CRC errors on the wire", crcErrors === 0, `${crcErrors} frames with a bad FCS`);
+  if (exact) {
+    r.check(wording("the hardware counted every frame"), valid === count, `${valid} of ${count}`);
+  }
   r.check(
-    "undersized frames counted as expected",
+    wording("no CRC errors on the wire"),
+    crcErrors === 0,
+    `${crcErrors} frames with a bad FCS`,
+  );
+  r.check(
+    wording("undersized frames counted as expected"),
     under64 === undersize,
     `${under64}, expected ${undersize}`,
   );
   r.check(
-    "oversized frames counted as expected",
+    wording("oversized frames counted as expected"),
     over1518 === oversize,
     `${over1518}, expected ${oversize}`,
   );
   if (exact) {
-    r.note("hardware drop counter", num(dropped));
+    r.note(wording("hardware drop counter"), num(dropped));
     const withFcs = sent.bytes + FCS * count;
     r.check(
-      "the byte counter matches the frames sent",
+      wording("the byte counter matches the frames sent"),
       bytes === withFcs || bytes === sent.bytes,
       `${num(bytes)}, expected ${num(withFcs)} with FCS or ${num(sent.bytes)} without`,
     );
   } else {
-    r.note("frames dropped by the capture path", num(dropped));
+    r.note(wording("frames dropped by the capture path"), num(dropped));
   }
   const rate = elapsed > 0 ? (bytes * 8) / (elapsed * 1000) : 0;
-  r.note("rate", `${rate.toFixed(0)} Mb/s`);
+  r.note(wording("rate"), `${rate.toFixed(0)} Mb/s`);
 }
