@@ -78,6 +78,7 @@ it("a copper port shows its newest test, and a failed one isn't covered up by an
   await press(0);
   expect(await card(0)).toMatch(/Testing… testing/);
   await openPage("Logs");
+  await until(() => w.calls.some(({ method }) => method === "cableTest"));
   answer(null);
   await w.page.waitForSelector(".rail-item .dot");
   await openPage("Cable Tester");

@@ -174,6 +174,7 @@ it("starts from any page, in the format that the unit is set to", async () => {
     {},
     pattern,
   );
+  await w.answered();
   expect(called("captureStart").at(-1)?.args[1]).toMatchObject({ pattern });
 });
 
@@ -295,8 +296,8 @@ it("changes nothing that another program has set meanwhile, and shows it", async
   await flip("Synchronize timestamps");
   await w.page.waitForFunction("document.querySelector('[aria-label=\"Disable Port B\"]').checked");
   await flip("Keep CRC32");
-  await w.page.waitForFunction("!document.querySelector('[aria-label=\"Keep CRC32\"]').checked");
-  await sleep(200);
+  await w.answered();
+  expect(await isOn("Keep CRC32")).toBe(false);
   expect(features).toMatchObject({ SyncTimestamps: 1, DisablePortB: 1, KeepCRC32Field: 0 });
 });
 
@@ -416,6 +417,7 @@ it("numbers its markers, and stops sending them when the page is left", async ()
   await w.page.click(".marker-run");
   await w.page.waitForFunction("document.querySelector('.markers input').value >= 3");
   await openPage("Device");
+  await w.answered();
   const sent = called("injectMarker").map(({ args }) => args[1]);
   expect(sent.slice(0, 4)).toEqual([4294967295, 0, 1, 2]);
   await sleep(300);

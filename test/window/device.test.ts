@@ -1,10 +1,9 @@
 /** The Device page, whose updates outlive it: the unit restarts and comes back with new pages. */
 
-import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, expect, it } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import { until } from "../until.ts";
-import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { closeBrowser, openWindow, passed, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 afterAll(closeBrowser);
@@ -33,10 +32,11 @@ it("asks before it ends a capture, and tells how an update ended wherever the un
   await w.page.click(UPDATE);
   await (await w.page.waitForSelector(".dialog-buttons .danger"))?.click();
   await w.page.waitForFunction("/restarting/.test(document.body.textContent)");
+  await w.answered();
   expect(asked()).toEqual(["captureStop", "fwStart"]);
 
   await w.push("onDevices", listing());
-  await sleep(700);
+  await passed(w.page, 700);
   const back = { mac: unit(0).mac };
   await w.push("onDevices", listing(unit(5, back)));
   await w.page.waitForFunction(
@@ -90,8 +90,9 @@ it("follows a switch of roles to the unit's next pages, its bar never going back
   }
   report = { ret: 0, progress: 100 };
   await until(() => w.calls.some(({ method }) => method === "restartDevice"));
+  await w.answered();
   await w.push("onDevices", listing());
-  await sleep(700);
+  await passed(w.page, 700);
   await w.push("onDevices", listing(unit(5, { mac, fpgaKind: null })));
   await w.page.waitForSelector(".role-row select:disabled");
   expect(await bar()).toBeGreaterThan(90);
@@ -184,7 +185,9 @@ it("renames the unit's network connection, and keeps a refused name to be mended
   });
   const field = ".connection input:not([hidden])";
   const press = async (label: string) =>
-    (await w.page.waitForSelector(`.connection button:not([hidden])::-p-text(${label})`))?.click();
+    (
+      await w.page.waitForSelector(`.connection button::-p-text(${label})`, { visible: true })
+    )?.click();
   await w.push("onDevices", listing(unit(0)));
   await press("Rename");
   await w.page.type(field, "Lab: 1\n");

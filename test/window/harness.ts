@@ -254,6 +254,10 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
   };
 }
 
+/** Lets the page's own clock go on: what it waits for no longer than that has come by then. */
+export const passed = (page: Page, ms: number) =>
+  page.evaluate(`new Promise((done) => setTimeout(done, ${ms}))`);
+
 /** Waits until the page has drawn what came last, and its cards have shared their height. */
 export const drawn = (page: Page) =>
   page.evaluate(`new Promise((done) => {

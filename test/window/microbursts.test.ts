@@ -92,7 +92,7 @@ it("counts each second once, however often the page is shown", async () => {
 });
 
 it("follows a flipped switch at once, and readings from before the flip change nothing", async () => {
-  await open();
+  await open({ answers: { microburstEnable: (_, _port, on) => ({ microburst: [on, false] }) } });
   await w.push("onSample", burstSecond());
   await flip(0);
   expect(await text(".microbursts .card-title")).toEqual([]);

@@ -1,7 +1,7 @@
 /** The Packet Generator page in the window: what it shows of a unit, and what starts it. */
 
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterAll, afterEach, expect, it, vi } from "vitest";
+import { afterAll, afterEach, expect, it } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import {
   closeBrowser,
@@ -76,9 +76,10 @@ it("a start that cannot be is told where it was asked for, whatever page is show
 
 it("a page that nobody has opened sends the list of the last run, and reports it", async () => {
   await open({ stored: { [KEY]: list(60, 64, 1518) } });
-  w.answers.pktgenStatus = () => ({ running: true, sent: 7 });
+  w.answers.pktgenStatus = () => ({ running: lastArgs("pktgenStart").length > 0, sent: 7 });
   await openPage("Device");
   await w.page.click(".capture-button");
+  await w.answered();
   await w.page.waitForSelector(".capture-button.running");
   expect(lastArgs("pktgenLoad")[2]).toHaveLength(3);
 
@@ -94,10 +95,12 @@ it("a shape that goes out of sight goes out of the unit, and does not come back 
   const mode = () => (lastArgs("pktgenProfile")[1] as { mode: number } | undefined)?.mode;
   await w.page.waitForSelector("::-p-text(TRAFFIC SHAPING)", { visible: true });
   await w.page.click(".capture-button");
-  await vi.waitFor(() => expect(mode()).toBe(2));
+  await w.answered();
+  expect(mode()).toBe(2);
   const flip = () => w.page.click(".generator-tools .toggle");
   await flip();
-  await vi.waitFor(() => expect(mode()).toBe(0));
+  await w.answered();
+  expect(mode()).toBe(0);
   await flip();
   await w.page.waitForSelector("::-p-text(TRAFFIC SHAPING)", { visible: true });
   expect(await w.page.$eval(".shaping select", (shapes) => shapes.value)).toBe("off");

@@ -3,7 +3,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, expect, it } from "vitest";
 import { RESULT } from "../../src/core/shared/results.ts";
-import { closeBrowser, openWindow, type TestWindow, type WindowOptions } from "./harness.ts";
+import {
+  closeBrowser,
+  openWindow,
+  passed,
+  type TestWindow,
+  type WindowOptions,
+} from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 let w: TestWindow;
@@ -254,8 +260,9 @@ it("brings a board back from its boot loader and leaves the last words in sight"
   });
   await w.push("onDevices", { ...listing(unit(0)), recovery: true } as never);
   await w.page.click(".recovery button");
+  await w.answered();
   await w.push("onDevices", listing(unit(3, { mac: unit(0).mac }))); // replugged meanwhile
-  await sleep(700);
+  await passed(w.page, 700);
   await w.push("onDevices", listing(unit(0), unit(4)));
   const says = (words: string) =>
     w.page.waitForFunction(
@@ -264,8 +271,9 @@ it("brings a board back from its boot loader and leaves the last words in sight"
       words,
     );
   await says("restarting");
+  await w.answered();
   await w.push("onDevices", listing(unit(0)));
-  await sleep(700);
+  await passed(w.page, 700);
   await w.push("onDevices", listing(unit(0), unit(5, { mac: unit(4).mac })));
   await says("recovered — the firmware is in its flash");
   expect(w.calls.find(({ method }) => method === "fwStart")?.args).toEqual([4, "/boot.img", 1]);
