@@ -28,13 +28,16 @@ else console.log(JSON.stringify(missingFrom(wanted), null, 2));
 function report() {
   const texts = collectTexts();
   console.log(`${texts.size} texts`);
+  let left = 0;
   for (const language of LANGUAGES) {
     const table = readTable(language);
     const missing = [...texts.keys()].filter((text) => !Object.hasOwn(table, text));
     const unasked = Object.keys(table).filter((text) => !texts.has(text));
     console.log(`${language}: ${missing.length} missing, ${unasked.length} no longer asked for`);
     for (const text of unasked) console.log(`  ${JSON.stringify(text)}`);
+    left += unasked.length;
   }
+  if (left > 0) console.log("Those no longer asked for stay until 'node scripts/texts.mjs drop'.");
   const faults = textFaults();
   if (faults.length > 0) fail(faults.join("\n"));
 }

@@ -77,14 +77,15 @@ function isText(text, { path, call, property, first }, known) {
 }
 
 const BEHIND = /^(core|main)\//;
-/** Where a text from behind the window is mostly one that it shows. */
+/** Where the window shows what is written behind it: a text without a mark was forgotten there. */
 const TOLD = /^(error|event|failure|why)$/;
 const TELLS = /^(logEvent|skip|check|checkOr|note)$/;
 /** Why something cannot be done, where a function answers it or a constant holds it. */
 const REFUSAL = /^[a-z]+ \w+ \w/;
 
 function seemsShown(text, { path, call, property }) {
-  if (!BEHIND.test(path) || !readsAsWording(text) || !/\p{Ll}/u.test(text)) return false;
+  const isAbbreviation = !/\p{Ll}/u.test(text);
+  if (!BEHIND.test(path) || isAbbreviation || !readsAsWording(text)) return false;
   if (property === "answer") return REFUSAL.test(text);
   return property ? TOLD.test(property) : TELLS.test(call);
 }
