@@ -21,6 +21,7 @@ export {
   isSimulated,
   lastCode,
   loadFailure,
+  lookAtCalls,
 } from "./capture/library.ts";
 export * from "./capture/memory.ts";
 export * from "./capture/metadata.ts";

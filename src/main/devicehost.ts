@@ -12,7 +12,7 @@ import { endOwnCapture } from "./devicehost/diskcapture.ts";
 import { isLeftAlone, type UnitEntry, units } from "./devicehost/entry.ts";
 import { endEyeScan } from "./devicehost/eyescan.ts";
 import { clearTunnelCut } from "./devicehost/heal.ts";
-import { exitNow, mark, post, safe } from "./devicehost/host.ts";
+import { exitNow, mark, post, safe, showLife } from "./devicehost/host.ts";
 import { type HostCall, LAST_WRITE_MS } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
 import { restartExpected, SCAN_MS, scan } from "./devicehost/scan.ts";
@@ -143,6 +143,7 @@ function scanFast(): void {
 }
 
 function begin(): void {
+  capture.lookAtCalls(showLife);
   safe(wakeLibrary, "waking the library")();
   guardedScan();
   mark("first scan done");

@@ -146,6 +146,9 @@ export function createHostLink({ fork, push }: HostLinkOptions): HostLink {
           captures.follow(message.payload);
           push("onSample", message.payload);
           return;
+        case "alive":
+          lastSampleAt = performance.now();
+          return;
         case "selftest":
           push("onSelfTest", deser(message.payload) as BridgePushes["onSelfTest"]);
       }

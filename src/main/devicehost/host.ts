@@ -17,6 +17,27 @@ export function post(message: HostMessage): void {
   process.send?.(message, undefined, undefined, () => {});
 }
 
+const SILENT_MS = 2000;
+/** Since when the thread has been kept, or has last shown that it lives. */
+let keptSince: number | null = null;
+
+/**
+ * For each call to a unit. Where each runs into its time-out, even a few in a row keep the thread for
+ * long, and the application ends a host that it hears no reading from.
+ */
+export function showLife(): void {
+  const now = performance.now();
+  if (keptSince === null) {
+    keptSince = now;
+    setImmediate(() => {
+      keptSince = null;
+    });
+  } else if (now - keptSince >= SILENT_MS) {
+    keptSince = now;
+    post({ kind: "alive" });
+  }
+}
+
 /** Writes a start-up milestone, when they are asked for. */
 export function mark(milestone: string): void {
   if (TIMING) {

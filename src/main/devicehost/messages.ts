@@ -31,6 +31,8 @@ export interface HostReply {
 export type HostPush =
   | { kind: "devices"; payload: DeviceList }
   | { kind: "sample"; payload: Reading }
+  /** The host is at work, though it has no reading to send. */
+  | { kind: "alive" }
   /** Wire-encoded: the self test's progress record and the unit's id as `device`. */
   | { kind: "selftest"; payload: unknown };
 

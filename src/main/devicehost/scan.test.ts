@@ -12,9 +12,7 @@ const bus = vi.hoisted(() => ({
   opts: 0x40,
   fpga: 480,
   batch: 0,
-  delay: 0,
   writer: null as "here" | "elsewhere" | null,
-  look: () => {},
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: -1500, post: vi.fn() }));
@@ -29,10 +27,6 @@ vi.mock("../capture.ts", () => ({
   loadFailure: () => "no such file",
   flashWriter: (id: number) => (id === 0 ? bus.writer : null),
   forgetUnit: () => {},
-  checkingEachCall(look: () => void, work: () => void) {
-    bus.look = look;
-    work();
-  },
 }));
 vi.mock("../device/index.ts", () => ({
   Manager: class {
@@ -44,14 +38,11 @@ vi.mock("../device/index.ts", () => ({
   },
   REG: { FEATURES: 0x0120 },
   versions: () => {
-    bus.look();
-    vi.advanceTimersByTime(bus.delay);
     return { driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga };
   },
   forgetTable: () => {},
   pktgenStatus: () => null,
   mac({ id }: { id: number }) {
-    bus.look();
     return `00:00:00:00:0${bus.batch}:0${id}`;
   },
   usbMode: () => 3,
@@ -104,13 +95,6 @@ test("a unit plugged in under the id of the last one is another unit", () => {
   bus.batch++;
   expect(scanWith(0)).toEqual([0]);
   expect(unit(0).info.mac).toBe("00:00:00:00:02:00");
-});
-
-test("a host that is long in finding a unit shows that it lives", () => {
-  bus.delay = 3000;
-  scanWith(0);
-  bus.delay = 0;
-  expect(messages().map(({ kind }) => kind)).toEqual(["sample", "devices"]);
 });
 
 test("a unit whose firmware is written may be missing for five minutes, and is never asked", () => {

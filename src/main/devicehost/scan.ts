@@ -1,7 +1,6 @@
 /** Keeps the map of units in step with what the device library lists, and publishes it. */
 
 import * as capturelock from "../../core/capturelock.ts";
-import type { Reading } from "../../core/shared/reading.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -57,7 +56,7 @@ export function scan(): void {
   for (const entry of units.values()) {
     if (entry.missed === 0 && isLeftAlone(entry)) continue;
     if (isWritten(entry) || !listed.has(entry.info.id)) continue;
-    if (entry.missed > 0) showingLife(entry.info.id, () => takeBack(entry));
+    if (entry.missed > 0) takeBack(entry);
     else if (tellsOther(entry)) {
       drop(entry);
       // The window keeps a unit's pages by its MAC, and makes them for one that was gone.
@@ -65,7 +64,7 @@ export function scan(): void {
     }
   }
   for (const id of listed) {
-    if (!units.has(id)) showingLife(id, () => add(id));
+    if (!units.has(id)) add(id);
   }
   if (units.size === 0 && performance.now() - HOST_START < SILENT_START_MS) return;
 
@@ -128,22 +127,6 @@ function add(id: number): void {
   unitBack(entry);
   heal(entry);
   if (entry.info.tenG) features.quiet(entry);
-}
-
-const SILENT_MS = 2000;
-
-/**
- * A unit whose reads run into their time-outs is long in saying what it is, and the application ends
- * a host that it hears no reading from.
- */
-function showingLife(id: number, work: () => void): void {
-  let shownAt = performance.now();
-  capture.checkingEachCall(() => {
-    if (performance.now() - shownAt < SILENT_MS) return;
-    shownAt = performance.now();
-    const heartbeat: Reading = { id, at: Date.now(), selfTest: true, slow: true, links: null };
-    post({ kind: "sample", payload: heartbeat });
-  }, work);
 }
 
 /**
