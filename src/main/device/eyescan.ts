@@ -40,7 +40,7 @@ export function eyeScanHeal(device: Device): ScanLeftovers {
 }
 
 /** The scan knew the gains from before; they were what every unit starts with. */
-function releaseEqualisers(device: Device): boolean {
+export function releaseEqualisers(device: Device): boolean {
   if ((fpgaVersion(device) ?? 0) < FPGA_EQUALISERS) return false;
   const receivers = fpgaPeek(device, RECEIVERS)?.[0] ?? 0;
   if (!(receivers & EQUALISERS_HELD)) return false;

@@ -103,6 +103,10 @@ export function endEyeScan(entry: UnitEntry): void {
 
 /** A scan silences the capture while it sweeps, and holds the receivers' equalisers. */
 export function releaseReceivers(entry: UnitEntry): ReturnType<typeof device.eyeScanHeal> {
-  const isOthers = needsCapture(entry) && memcapture.heldElsewhere(entry.info.mac);
-  return isOthers ? { silenced: false, held: false } : device.eyeScanHeal(entry.device);
+  if (!memcapture.heldElsewhere(entry.info.mac)) return device.eyeScanHeal(entry.device);
+  // Whoever captures may have silenced it; but a scan that needs no capture holds none.
+  return {
+    silenced: false,
+    held: !needsCapture(entry) && device.releaseEqualisers(entry.device),
+  };
 }
