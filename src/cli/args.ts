@@ -3,6 +3,8 @@
  * older tool, so that one script runs against both.
  */
 
+import type { PortIndex } from "../core/shared/ports.ts";
+
 /** An option's text, or true when it was given without one. */
 export type OptionValue = string | true | undefined;
 export type Options = ReadonlyMap<string, string | true>;
@@ -200,7 +202,7 @@ export function hexBytes(value: OptionValue): Buffer | undefined {
  * 0 for port A, 1 for port B. Reading takes port A for whatever else stands there; a command that
  * writes refuses it.
  */
-export function portOf(opts: Options, writes = false): 0 | 1 {
+export function portOf(opts: Options, writes = false): PortIndex {
   const port = (textOf(opts, "port") ?? "a").toLowerCase();
   if (writes && !["a", "b", "0", "1"].includes(port)) return die("--port takes A or B");
   return port === "b" || port === "1" ? 1 : 0;

@@ -1,6 +1,6 @@
 /** Commands that read one record of a unit and print it field by field. */
 
-import type { PerPort } from "../core/shared/reading.ts";
+import type { PerPort } from "../core/shared/ports.ts";
 import * as capture from "../main/capture.ts";
 import { refuse, report, unanswered } from "./answers.ts";
 import { letter, portOf } from "./args.ts";

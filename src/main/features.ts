@@ -6,7 +6,7 @@
 
 import type { HostOperation, HostOperations } from "../core/shared/bridge.ts";
 import type { DetectorChoice, DetectorStatus } from "../core/shared/microburst.ts";
-import type { PerPort } from "../core/shared/reading.ts";
+import type { PerPort } from "../core/shared/ports.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 

@@ -2,7 +2,8 @@
 
 import { afterAll, afterEach, expect, it } from "vitest";
 import { CAPABILITY } from "../../src/core/shared/capability.ts";
-import type { CableTestReading, PerPort } from "../../src/core/shared/reading.ts";
+import type { PerPort } from "../../src/core/shared/ports.ts";
+import type { CableTestReading } from "../../src/core/shared/reading.ts";
 import type { CableDiag } from "../../src/core/shared/unitrecords.ts";
 import { until } from "../until.ts";
 import { type Answers, closeBrowser, openWindow, type TestWindow } from "./harness.ts";

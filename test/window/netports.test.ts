@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeEach, expect, it } from "vitest";
 import { CAPABILITY } from "../../src/core/shared/capability.ts";
-import type { PerPort } from "../../src/core/shared/reading.ts";
+import type { PerPort } from "../../src/core/shared/ports.ts";
 import type { DeviceFeatures, EeeStatus, PortSpeed } from "../../src/core/shared/unitrecords.ts";
 import { until } from "../until.ts";
 import { closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";

@@ -1,5 +1,6 @@
 import { binLabels } from "../../core/shared/detectorclock.ts";
 import type { BurstEvent, SenderRow } from "../../core/shared/microburst.ts";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import * as capture from "../../main/capture.ts";
 import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS, windowScale } from "../../main/device/detector.ts";
@@ -13,7 +14,7 @@ import { fixed } from "../output.ts";
 import { foldSources, type Sender, sendersOf } from "../senders.ts";
 import { pick, type UnitDescription } from "../units.ts";
 
-type Verb = (unit: UnitDescription, port: 0 | 1, opts: Options) => Answer | Promise<Answer>;
+type Verb = (unit: UnitDescription, port: PortIndex, opts: Options) => Answer | Promise<Answer>;
 
 const VERBS = new Map<string, Verb>([
   ["status", status],
@@ -42,14 +43,14 @@ const noSenders = (unit: UnitDescription) =>
 
 const us = (clocks: number) => fixed(microseconds(clocks), 1);
 
-function enable(unit: UnitDescription, port: 0 | 1, enabled: boolean): Answer {
+function enable(unit: UnitDescription, port: PortIndex, enabled: boolean): Answer {
   if (!capture.microburstEnable(unit.handle, port, enabled)) return noDetector(unit);
   const state = enabled ? "enabled" : "disabled";
   const what = `Port ${letter(port)} microburst detector ${state}`;
   return brief(unit, what, { port: letter(port), enabled });
 }
 
-function status(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
+function status(unit: UnitDescription, port: PortIndex, opts: Options): Answer {
   const now = capture.microburstStatus(unit.handle, port, given(opts, "clear"));
   if (!now) return noDetector(unit);
   const bytes = (value = 0) => `${String(value).padStart(10)} bytes`;
@@ -78,7 +79,7 @@ function status(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
   return report(unit, lines, { port: letter(port), ...now });
 }
 
-function summary(unit: UnitDescription, port: 0 | 1): Answer {
+function summary(unit: UnitDescription, port: PortIndex): Answer {
   const second = capture.microburstSummary(unit.handle, port);
   if (!second) return noDetector(unit);
   const figures = [
@@ -108,7 +109,7 @@ const POLL_MS = 250;
 /** A detector finishes a second each second, or none at all. */
 const PATIENCE_MS = 3000;
 
-async function sources(unit: UnitDescription, port: 0 | 1, opts: Options): Promise<Answer> {
+async function sources(unit: UnitDescription, port: PortIndex, opts: Options): Promise<Answer> {
   const back = inRange(opts, "back", 0, 3, "--back takes 0 to 3 seconds");
   const seconds = back === undefined ? countOf(opts, "interval", 1) : 1;
   const detector = capture.microburstStatus(unit.handle, port, false);
@@ -168,7 +169,7 @@ function senderLine(row: Sender): string {
   return columns(row.sender, String(row.bursts), ...flat, String(row.bytesAvg), ...loads);
 }
 
-function events(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
+function events(unit: UnitDescription, port: PortIndex, opts: Options): Answer {
   const last = countOf(opts, "last", 10);
   const ring = capture.microburstRing(unit.handle);
   if (!ring) return noDetector(unit);

@@ -1,4 +1,5 @@
 import { readFileSync, writeFileSync } from "node:fs";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import * as capture from "../../main/capture.ts";
 import { checksum } from "../../main/device/sfp.ts";
 import { brief, failed, refuse, report } from "../answers.ts";
@@ -41,7 +42,7 @@ async function sfpeeprom({ opts, words: [word = "read"] }: Call): Promise<Answer
     : die("sfpeeprom: read, write, probe, password or fixchecksums");
 }
 
-type Verb = (unit: UnitDescription, port: 0 | 1, opts: Options) => Answer;
+type Verb = (unit: UnitDescription, port: PortIndex, opts: Options) => Answer;
 
 const VERBS = new Map<string, Verb>(Object.entries({ read, write, probe, password, fixchecksums }));
 
@@ -50,7 +51,7 @@ function pageOf(opts: Options) {
   return { page, name: page === IDENTITY ? "A0h" : "A2h" };
 }
 
-function read(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
+function read(unit: UnitDescription, port: PortIndex, opts: Options): Answer {
   const { page, name } = pageOf(opts);
   const outside = "offset/length outside the 256-byte page";
   const offset = inRange(opts, "offset", 0, PAGE_BYTES - 1, outside) ?? 0;
@@ -63,7 +64,7 @@ function read(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
   return report(unit, [heading, ...hexdump(bytes, offset)], facts);
 }
 
-function write(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
+function write(unit: UnitDescription, port: PortIndex, opts: Options): Answer {
   const { page, name } = pageOf(opts);
   const outside = "give --hex <bytes> inside the 256-byte page";
   const bytes = hexBytes(opts.get("hex"));
@@ -86,14 +87,14 @@ const PROTECTION = {
   unknown: "unknown",
 };
 
-function probe(unit: UnitDescription, port: 0 | 1): Answer {
+function probe(unit: UnitDescription, port: PortIndex): Answer {
   const writable = capture.sfpEepromProbe(unit.handle, port);
   if (!writable) return failed(unit, "cannot probe the module");
   const what = `Port ${letter(port)} module EEPROM: ${PROTECTION[writable]}`;
   return brief(unit, what, { port: letter(port), writable });
 }
 
-function password(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
+function password(unit: UnitDescription, port: PortIndex, opts: Options): Answer {
   const bytes = hexBytes(opts.get("hex"));
   if (bytes?.length !== PASSWORD_BYTES) return die("give --hex <4 bytes>");
   if (!capture.sfpEepromPassword(unit.handle, port, bytes)) {
@@ -167,7 +168,7 @@ function contentOf(file: string): Buffer | null {
   }
 }
 
-function fixchecksums(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
+function fixchecksums(unit: UnitDescription, port: PortIndex, opts: Options): Answer {
   const identity = capture.sfpEepromRead(unit.handle, port, IDENTITY, 0, PAGE_BYTES);
   if (!identity) return failed(unit, UNREADABLE);
   const checksums = checksumsOf(identity);

@@ -1,6 +1,7 @@
 import { capsOf, legend } from "../../core/caps.ts";
 import { DROPPED_SLOT, PORT_SLOTS } from "../../core/shared/counters.ts";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
+import { RJ45_SPEED } from "../../core/shared/ports.ts";
 import { fpgaText } from "../../core/shared/versions.ts";
 import * as capture from "../../main/capture.ts";
 import { ControlDevice } from "../../main/device/driver/control.ts";
@@ -85,9 +86,6 @@ function capability({ key, bit, label, description }: CapabilityEntry): Capabili
   return { key, bit, label, description };
 }
 
-/** Words of the copper speed codes that mean a live link. */
-const SPEED = ["10 Mb/s", "100 Mb/s", "1 Gb/s", "10 Gb/s"];
-
 async function portstatus({ opts }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const status = capture.linkStatus(unit.handle);
@@ -103,7 +101,7 @@ async function portstatus({ opts }: Call): Promise<Answer> {
 
 function copperPort(status: capture.Rj45Port, index: number) {
   const port = letter(index);
-  const speed = SPEED[status.speed] ?? null;
+  const speed = RJ45_SPEED[status.speed] ?? null;
   const up = speed !== null;
   const duplex = status.duplex === 0 ? "full" : "half";
   return {

@@ -1,3 +1,4 @@
+import type { PortIndex } from "../../core/shared/ports.ts";
 import { type ByteRule, MOST_RULES, type TunnelEndpoint } from "../../core/shared/tunnel.ts";
 import { LAST_OFFSET } from "../../core/tunnel/classify.ts";
 import { NEEDS_SPAN } from "../../core/tunnelend.ts";
@@ -37,7 +38,7 @@ function addressOf(text: string): number[] | null {
 
 function setEndpoint(
   unit: UnitDescription,
-  port: 0 | 1,
+  port: PortIndex,
   text: string | undefined,
   opts: Options,
 ): Answer {
@@ -57,7 +58,7 @@ function setEndpoint(
 const RULE = /^(\d+)=([\da-f]{1,2})$/i;
 const HEADER_BYTES = 14;
 
-function setCut(unit: UnitDescription, port: 0 | 1, opts: Options): Answer {
+function setCut(unit: UnitDescription, port: PortIndex, opts: Options): Answer {
   const rules = rulesOf(opts);
   const header = opts.has("header") ? hexBytes(opts.get("header")) : null;
   if (header === undefined || (header && header.length !== HEADER_BYTES)) {
@@ -99,7 +100,7 @@ interface PortView {
   cut: capture.TunnelCut | null;
 }
 
-function show(unit: UnitDescription, ports: readonly (0 | 1)[]): Answer {
+function show(unit: UnitDescription, ports: readonly PortIndex[]): Answer {
   const views = ports.map((port) => ({
     port: letter(port),
     endpoint: capture.tunnelEndpointGet(unit.handle, port),

@@ -1,6 +1,6 @@
 /** The counter bank: a unit's hardware counters in one layout, whatever its model. */
 
-import type { PerPort } from "./reading.ts";
+import type { PerPort } from "./ports.ts";
 
 export const BANK_SIZE = 16;
 

@@ -1,6 +1,6 @@
 /** What the device host says about the units attached: the device list and its info records. */
 
-import type { PerPort } from "./reading.ts";
+import type { PerPort } from "./ports.ts";
 import { wording } from "./wording.ts";
 
 /** How fast a unit's USB link is. */

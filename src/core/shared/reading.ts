@@ -1,10 +1,8 @@
 /** The reading: what one sample pass of the device host found out about one unit. */
 
 import type { DetectorChoice, MicroburstReading } from "./microburst.ts";
+import type { PerPort } from "./ports.ts";
 import type { TunnelStatus } from "./tunnel.ts";
-
-/** Port A, then port B. */
-export type PerPort<T> = [T, T];
 
 /** An entry of a unit's event log. */
 export interface Event {

@@ -1,6 +1,6 @@
 /** Tunnel termination as all programs speak of it: a port's settings, and how it goes. */
 
-import type { PerPort } from "./reading.ts";
+import type { PerPort } from "./ports.ts";
 import { wording } from "./wording.ts";
 
 /** The settings of one port's endpoint. What is left out stays as it is. */

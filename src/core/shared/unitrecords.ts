@@ -1,7 +1,8 @@
 /** Records of the units as they cross the window's bridge, under the device library's own names. */
 
 import type { PacketType } from "./filters.ts";
-import type { CopperLink, PerPort } from "./reading.ts";
+import type { PerPort } from "./ports.ts";
+import type { CopperLink } from "./reading.ts";
 import { wording } from "./wording.ts";
 
 /** A unit's feature block: read whole, changed, written back whole. */

@@ -1,7 +1,7 @@
 /** What a frame is to the ports that have an address: a request, a tunnel packet, or neither. */
 
 import { be16, be24, be32 } from "../shared/frame/bytes.ts";
-import type { PerPort } from "../shared/reading.ts";
+import type { PerPort, PortIndex } from "../shared/ports.ts";
 import {
   type ByteRule,
   type Encapsulation,
@@ -9,8 +9,6 @@ import {
   type TunnelShape,
 } from "../shared/tunnel.ts";
 import { macToString } from "./addresses.ts";
-
-export type PortIndex = 0 | 1;
 
 export interface ArpRequest {
   readonly kind: "arp-request";

@@ -3,7 +3,7 @@
 import * as benchlock from "../benchlock.ts";
 import { type CaptureUnit, capturesToDisk, hasHandle, heldElsewhere } from "../memcapture.ts";
 import type { DeviceInfo } from "../shared/devices.ts";
-import type { PerPort } from "../shared/reading.ts";
+import type { PerPort, PortIndex } from "../shared/ports.ts";
 import type {
   ByteRule,
   CutStatus,
@@ -15,7 +15,6 @@ import type {
 import { isTested } from "../testlock.ts";
 import { macPlus, macToString, parseMac } from "./addresses.ts";
 import { blockReader } from "./blockreader.ts";
-import type { PortIndex } from "./classify.ts";
 
 export interface EndpointUnit extends CaptureUnit {
   readonly info: Pick<DeviceInfo, "mac" | "fpga" | "firmware" | "tenG">;

@@ -10,6 +10,7 @@ import { inOrder } from "../inorder.ts";
 import { keepDetectors } from "../keepdetectors.ts";
 import * as memcapture from "../memcapture.ts";
 import { messageOf } from "../shared/failure.ts";
+import type { PortIndex } from "../shared/ports.ts";
 import type { EndpointConfig, TunnelStatus } from "../shared/tunnel.ts";
 import { wording } from "../shared/wording.ts";
 import { isTested } from "../testlock.ts";
@@ -66,7 +67,7 @@ const vlanOf = ({ vlan }: EndpointConfig): number => Number(vlan) || 0;
 /** Why the port keeps its settings; null when it can take the new ones. */
 async function refusalOf(
   { unit, ports }: Run,
-  index: 0 | 1,
+  index: PortIndex,
   config: EndpointConfig,
 ): Promise<string | null> {
   const port = ports[index];

@@ -1,6 +1,7 @@
 /** The library's capture to disk, and which capture runs on a unit at all. */
 
-import type { CaptureState, CaptureStatus, PerPort } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
+import type { CaptureState, CaptureStatus } from "../../core/shared/reading.ts";
 import { api, onWorker } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
 

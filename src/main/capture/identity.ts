@@ -2,7 +2,7 @@
 
 import { setTimeout as wait } from "node:timers/promises";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
-import type { PerPort } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
 import { macText, versionText } from "./convert.ts";
 import { api, fnNames } from "./library.ts";
 import { blank, recordAt } from "./records.ts";

@@ -1,6 +1,6 @@
 /** The packet generators inside the copper and the single-pair PHYs. */
 
-import type { PerPort } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
 import type { PhyGeneratorConfig, PhyGeneratorStats } from "../../core/shared/unitrecords.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";

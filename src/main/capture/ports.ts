@@ -1,6 +1,7 @@
 /** The two ports: their links, what they advertise, their transceivers. Port 0 is A, 1 is B. */
 
-import type { CopperLink, PerPort } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
+import type { CopperLink } from "../../core/shared/reading.ts";
 import type { EeeStatus, PortSpeed, PortsLinkStatus } from "../../core/shared/unitrecords.ts";
 import { flag } from "./convert.ts";
 import { api } from "./library.ts";

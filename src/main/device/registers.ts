@@ -1,4 +1,5 @@
-import type { LinkReading, PerPort } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
+import type { LinkReading } from "../../core/shared/reading.ts";
 import { ENABLES } from "../../core/shared/scanregisters.ts";
 import type { CounterBank } from "../capture.ts";
 import type { Device } from "./device.ts";

@@ -5,6 +5,7 @@
 
 import * as memcapture from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as capture from "../capture.ts";
 import type { CableState, UnitEntry } from "./entry.ts";
@@ -54,7 +55,7 @@ export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promi
   if (port !== undefined) await runTest(cable, handle, port);
 }
 
-function isDue(cable: CableState, port: 0 | 1): boolean {
+function isDue(cable: CableState, port: PortIndex): boolean {
   return (
     cable.armed[port] &&
     cable.stable[port] >= CABLE_STABLE_POLLS &&
@@ -71,12 +72,12 @@ function mayTakePhy(handle: number): boolean {
 }
 
 /** Energy-efficient Ethernet is a port's own, and no reason to pass over the other one. */
-function savesEnergy(handle: number, port: 0 | 1): boolean {
+function savesEnergy(handle: number, port: PortIndex): boolean {
   const eee = capture.eeeStatus(handle, port);
   return eee?.Local100BASETX === 1 || eee?.Local1000BASET === 1;
 }
 
-async function runTest(cable: CableState, handle: number, port: 0 | 1): Promise<void> {
+async function runTest(cable: CableState, handle: number, port: PortIndex): Promise<void> {
   cable.armed[port] = false;
   cable.lastRun[port] = performance.now();
   cable.running = true;

@@ -9,7 +9,8 @@ import { arch, platform, release } from "node:os";
 import { join } from "node:path";
 import { appRoot } from "../../core/approot.ts";
 import { PORT_SLOTS } from "../../core/shared/counters.ts";
-import { BOARD, type PerPort, type Reading, type TimingStatus } from "../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
+import { BOARD, type Reading, type TimingStatus } from "../../core/shared/reading.ts";
 import { shownVersion } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
 import type { PortCounts, UnitEntry } from "./entry.ts";
@@ -179,7 +180,7 @@ function sinceStart(entry: UnitEntry, counters: Reading["counters"]): PortCounts
     Math.max(0, counts[field][0] - base[field][0]),
     Math.max(0, counts[field][1] - base[field][1]),
   ];
-  const drops = (port: 0 | 1): number | null => {
+  const drops = (port: PortIndex): number | null => {
     const [now, then] = [counts.dropped[port], base.dropped[port]];
     return now === null || then === null ? now : Math.max(0, now - then);
   };

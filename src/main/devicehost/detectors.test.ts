@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import { readDetectors } from "./detectors.ts";
@@ -41,7 +42,7 @@ test("a reader that falls behind goes on with the bursts that the unit still hol
   const written: [number, number] = [0, 0];
   vi.mocked(device.microburstRing).mockImplementation(() => ({ written, depth: 16 }) as never);
   vi.mocked(device.microburstEvent).mockImplementation((_, port, number) =>
-    number > written[port as 0 | 1] - 16 ? ({ port, number } as never) : null,
+    number > written[port as PortIndex] - 16 ? ({ port, number } as never) : null,
   );
   for (let pass = 0; pass < 10; pass++) {
     written[0] += 20;

@@ -3,7 +3,8 @@
 import type { GpsState } from "../../core/gpsnmea.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { DetectorChoice } from "../../core/shared/microburst.ts";
-import type { CableTestReading, Event, LinkReading, PerPort } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
+import type { CableTestReading, Event, LinkReading } from "../../core/shared/reading.ts";
 import type { Device } from "../device/index.ts";
 import type { StreamLink } from "../streamlink.ts";
 import type { DiskRun } from "./diskrun.ts";

@@ -4,6 +4,7 @@
  */
 
 import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import { versionAtLeast } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -97,7 +98,7 @@ const RATE_KEPT_MS = 2000;
  */
 export function detectorRate(
   entry: Pick<UnitEntry, "info" | "mbRate" | "mbRateAt">,
-  port: 0 | 1,
+  port: PortIndex,
 ): boolean | undefined {
   entry.mbRate ??= [undefined, undefined];
   entry.mbRateAt ??= [-Infinity, -Infinity];

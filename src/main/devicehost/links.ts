@@ -1,6 +1,7 @@
 /** The links of a unit, as steady as a person would call them, and how long they have stood. */
 
-import type { LinkReading, PerPort, Reading } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
+import type { LinkReading, Reading } from "../../core/shared/reading.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { cableTestRuns } from "./cabletest.ts";

@@ -6,7 +6,8 @@
 import * as capturelock from "../../core/capturelock.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { messageOf } from "../../core/shared/failure.ts";
-import type { PerPort, Reading } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
+import type { Reading } from "../../core/shared/reading.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";

@@ -2,6 +2,7 @@
 
 import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { ROUTE_PER_FRAME } from "../../core/shared/generatorframe.ts";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { runsGenerator } from "../devicehost/describe.ts";
@@ -35,7 +36,7 @@ export const routesFrames = ({ entry }: SelfTest): boolean =>
 
 interface Row {
   readonly data: Uint8Array;
-  readonly port: 0 | 1;
+  readonly port: PortIndex;
 }
 
 /** Loads the frames, each with the gap that makes the generator so much slower than its datapath. */
@@ -54,7 +55,7 @@ export const routeRows = (test: SelfTest, [first]: readonly Row[]): boolean =>
 
 interface Load {
   readonly setId: string;
-  readonly outPort?: 0 | 1;
+  readonly outPort?: PortIndex;
   /** Every second frame leaves by the other port. */
   readonly alternate?: boolean;
   readonly divisor?: number;
@@ -80,7 +81,7 @@ export function loadFrames(
   const templates = build(setId, { mac: test.entry.info.mac, round }) ?? [];
   const rows = templates.map((data, i) => ({
     data,
-    port: alternate ? ((i % 2) as 0 | 1) : outPort,
+    port: alternate ? ((i % 2) as PortIndex) : outPort,
   }));
   if (!r.check(wording("the generator accepts the frame table"), loadRows(test, rows, divisor))) {
     return null;

@@ -1,6 +1,7 @@
 /** Whether the ports see each other, and at which speeds. */
 
 import { hasHandle } from "../../core/memcapture.ts";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
@@ -52,7 +53,7 @@ const uncabled = (r: TestRun): void => r.headline("no cable between the ports");
  * Ports that lead to other devices are up as well: only the first frames tell. No further ones are
  * sent into somebody's network.
  */
-export function missCable(test: SelfTest, r: TestRun, from: 0 | 1): void {
+export function missCable(test: SelfTest, r: TestRun, from: PortIndex): void {
   test.loopback = false;
   test.crossed = false;
   const [sender, receiver] = from === 0 ? "AB" : "BA";

@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { hasHandle } from "../../core/memcapture.ts";
 import { PACKET_HEAD } from "../../core/shared/pcapng.ts";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import type { SelfTest } from "./engine.ts";
@@ -45,7 +46,7 @@ export async function tPhyTraffic(test: SelfTest, r: TestRun, speed: Speed): Pro
   const seconds = (to.at - from.at) / 1000;
   const { lineMbps } = speed;
   const mostFrames = (lineMbps * 1e6 * seconds) / (SMALL * 8);
-  const isFilled = (port: 0 | 1) => arrivedSince(first, last, port) >= mostFrames / 10;
+  const isFilled = (port: PortIndex) => arrivedSince(first, last, port) >= mostFrames / 10;
   if (BOTH.some(isFilled)) test.crossed = true;
   if (!test.crossed) return missCable(test, r, 0);
 
@@ -58,7 +59,7 @@ export async function tPhyTraffic(test: SelfTest, r: TestRun, speed: Speed): Pro
 
 function reportPort(
   r: TestRun,
-  port: 0 | 1,
+  port: PortIndex,
   before: PhyCounts,
   after: PhyCounts,
   mbps: number,

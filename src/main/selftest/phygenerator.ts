@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
-import type { PerPort } from "../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
 import type { PortStatistics } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
@@ -25,12 +25,12 @@ export const phyCounts = (handle: number): PhyCounts | null =>
 export const countedSince = (
   before: PhyCounts,
   after: PhyCounts,
-  port: 0 | 1,
+  port: PortIndex,
   field: keyof PortStatistics,
 ): number => after[port][field] - before[port][field];
 
 /** The frames that have reached a port, damaged ones too. */
-export const arrivedSince = (before: PhyCounts, after: PhyCounts, port: 0 | 1): number =>
+export const arrivedSince = (before: PhyCounts, after: PhyCounts, port: PortIndex): number =>
   countedSince(before, after, port, "totalValid") + countedSince(before, after, port, "crcError");
 
 /** The frames that a port cuts short when it stops have landed by then. */

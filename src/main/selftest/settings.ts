@@ -2,7 +2,7 @@
 
 import { isDeepStrictEqual } from "node:util";
 import { writeFeatures } from "../../core/featurewrite.ts";
-import type { PerPort } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
 import type { DeviceFeatures, GeneratorProfile, PortSpeed } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";

@@ -1,6 +1,7 @@
 /** Generated-traffic rounds: every frame sent has to cross the cable, be counted and be captured. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { type CheckResult, PcapngCheck } from "../pcapngcheck.ts";
@@ -24,7 +25,7 @@ import { reportCapture, reportCounters } from "./trafficreport.ts";
 
 interface Round {
   readonly speed: Speed;
-  readonly outPort?: 0 | 1;
+  readonly outPort?: PortIndex;
   readonly setId?: string;
   /** At most so many frames: only whole cycles of the set are sent. */
   readonly count?: number;
@@ -131,7 +132,7 @@ function wentElsewhere(
   { foreign }: CheckResult,
   before: Bank | null,
   after: Bank | null,
-  { outPort, total }: { outPort: 0 | 1; total: number },
+  { outPort, total }: { outPort: PortIndex; total: number },
 ): boolean {
   if (!before || !after) return foreign > 0;
   const { a, b } = counted(before, after);

@@ -1,5 +1,6 @@
 /** What came back of a generated-traffic round, as checks and notes. */
 
+import type { PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import type { CheckResult } from "../pcapngcheck.ts";
@@ -12,7 +13,7 @@ const MS = 1e6;
 const US = 1000;
 
 interface CaptureRound {
-  readonly outPort: 0 | 1;
+  readonly outPort: PortIndex;
   /** The frames sent, and every one has to be there; null when the capture began among them. */
   readonly expect: number | null;
   /** From the start of the capture to the first data; null when none came. */
@@ -100,7 +101,7 @@ function reportInterfaces(
   { ifaceSeen }: SelfTest,
   r: TestRun,
   { perInterface }: CheckResult,
-  outPort: 0 | 1,
+  outPort: PortIndex,
 ): void {
   const found = perInterface.map(({ iface, packets }) => ({ iface, packets: num(packets) }));
   r.note(wording("capture interface"), found.map((at) => `${at.iface}: ${at.packets}`).join(", "));
@@ -164,7 +165,7 @@ function noteReader({ dev }: SelfTest, r: TestRun): void {
 }
 
 interface CountedRound {
-  readonly outPort: 0 | 1;
+  readonly outPort: PortIndex;
   readonly count: number;
   /** The bytes of all frames without their checksums. */
   readonly bytes: number;

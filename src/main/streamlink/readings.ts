@@ -10,7 +10,8 @@ import {
   type SenderRow,
   standardGap,
 } from "../../core/shared/microburst.ts";
-import type { PerPort, Reading } from "../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
+import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import type { UnitEntry } from "../devicehost/entry.ts";
 import {
@@ -63,7 +64,7 @@ const CLOCK_STEP = 1e9;
 function takeNew<Item extends Numbered>(
   items: readonly Item[],
   marks: PerPort<StreamMark | null>,
-  port: 0 | 1,
+  port: PortIndex,
 ): Item[] {
   const last = marks[port];
   const taken = items.findLastIndex(({ sequence, ts }) => sequence === last?.seq && ts === last.ts);
@@ -78,7 +79,7 @@ function takeNew<Item extends Numbered>(
 
 function newSeconds(
   entry: UnitEntry,
-  port: 0 | 1,
+  port: PortIndex,
   summaries: readonly LoadedSummary[],
 ): SecondSummary[] {
   entry.sumSeq ??= [null, null];
@@ -117,7 +118,7 @@ export function pageSummary(summary: LoadedSummary): SecondSummary {
 
 function newSenders(
   entry: UnitEntry,
-  port: 0 | 1,
+  port: PortIndex,
   tables: readonly StreamSenderTable[],
   readAt: number,
 ): SenderEntry[] {
@@ -154,7 +155,11 @@ function senderRow(source: StreamSource): SenderRow {
   };
 }
 
-function newEvents(entry: UnitEntry, port: 0 | 1, bursts: readonly StreamBurst[]): BurstEvent[] {
+function newEvents(
+  entry: UnitEntry,
+  port: PortIndex,
+  bursts: readonly StreamBurst[],
+): BurstEvent[] {
   entry.burstSeq ??= [null, null];
   entry.eventNo ??= [0, 0];
   const last = entry.eventNo[port];
@@ -186,7 +191,7 @@ function newEvents(entry: UnitEntry, port: 0 | 1, bursts: readonly StreamBurst[]
   }));
 }
 
-function statusOf(entry: UnitEntry, port: 0 | 1, pipe: PipePicture) {
+function statusOf(entry: UnitEntry, port: PortIndex, pipe: PipePicture) {
   const enabled = entry.features?.microburst[port] ?? true;
   const asked = enabled ? detectorRate(entry, port) : undefined;
   const link1g = asked ?? entry.lastSpeed?.[port] ?? pipe.burst?.link1g ?? false;

@@ -1,6 +1,6 @@
 /** The endpoints of a unit's ports as the user set them, kept under the unit's MAC. */
 
-import type { PerPort } from "../../core/shared/reading.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
 import { readStored, writeStored } from "./storage.ts";
 
 export interface EndpointSettings {

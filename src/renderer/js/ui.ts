@@ -124,12 +124,9 @@ export {
 } from "./ui/treetable.ts";
 export {
   bitsText,
-  type PortIndex,
   portDuplex,
   portRateBps,
   portSpeed,
-  RJ45_BPS,
-  RJ45_SPEED,
   shortModel,
   unitName,
 } from "./ui/units.ts";

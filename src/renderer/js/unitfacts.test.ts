@@ -1,16 +1,10 @@
 /** What the window concludes from a unit's info record and readings. */
 
 import { afterEach, expect, it, vi } from "vitest";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import { adoptLegend, has, isSpe, notGenerator, OPT } from "./opts.ts";
 import { cmpVersion, driverHas, shortfalls } from "./requires.ts";
-import {
-  bitsText,
-  type PortIndex,
-  portDuplex,
-  portRateBps,
-  portSpeed,
-  shortModel,
-} from "./ui/units.ts";
+import { bitsText, portDuplex, portRateBps, portSpeed, shortModel } from "./ui/units.ts";
 
 afterEach(() => vi.restoreAllMocks());
 

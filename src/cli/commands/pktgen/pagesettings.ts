@@ -1,6 +1,7 @@
 /** What the Manager's page keeps of a list beside its frames: the file's `manager` record. */
 
 import { type GeneratorFrame, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
+import type { PortIndex } from "../../../core/shared/ports.ts";
 
 type Json = Readonly<Record<string, unknown>>;
 
@@ -10,7 +11,7 @@ export interface PageSettings {
   /** Places of the frames whose gap counts from start delimiter to start delimiter. */
   readonly sfd: ReadonlySet<unknown>;
   /** The port that all frames leave by; null when each has its own. */
-  readonly port: 0 | 1 | null;
+  readonly port: PortIndex | null;
   readonly isShaped: boolean;
   readonly isOnSecond: boolean;
 }

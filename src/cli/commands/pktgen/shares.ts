@@ -8,7 +8,7 @@ import {
   WORD,
   wireLength,
 } from "../../../core/shared/pacing.ts";
-import type { PerPort } from "../../../core/shared/reading.ts";
+import type { PerPort } from "../../../core/shared/ports.ts";
 import * as capture from "../../../main/capture.ts";
 import type { ListedFrame, Table } from "./framelist.ts";
 

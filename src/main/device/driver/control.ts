@@ -1,5 +1,5 @@
 import { BANK_SIZE, DROPPED_SLOT, PORT_SLOTS } from "../../../core/shared/counters.ts";
-import type { PerPort } from "../../../core/shared/reading.ts";
+import type { PerPort } from "../../../core/shared/ports.ts";
 import type { PortStatistics } from "../../../core/shared/unitrecords.ts";
 import * as capture from "../../capture.ts";
 

@@ -1,6 +1,6 @@
 import type { PacedFrame } from "../../../core/shared/pacing.ts";
+import type { PortIndex } from "../../../core/shared/ports.ts";
 import type { GeneratorProfile } from "../../../core/shared/unitrecords.ts";
-import type { PortIndex } from "../ui.ts";
 
 /** A frame of the list as it leaves. */
 export interface SentFrame extends PacedFrame {

@@ -8,9 +8,9 @@ import {
   wordSeconds,
   wordsForIndex,
 } from "../../../core/shared/pacing.ts";
+import type { PortIndex } from "../../../core/shared/ports.ts";
 import { spread } from "../../../core/shared/shapewalk.ts";
 import type { GeneratorProfile } from "../../../core/shared/unitrecords.ts";
-import type { PortIndex } from "../ui.ts";
 import type { SentFrame } from "./config.ts";
 
 export interface Lap {

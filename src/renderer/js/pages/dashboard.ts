@@ -1,5 +1,6 @@
 /** What is true of a unit right now; each card leads to the page that acts on what it shows. */
 
+import type { PortIndex } from "../../../core/shared/ports.ts";
 import type { CaptureStatus, Reading } from "../../../core/shared/reading.ts";
 import { fpgaText } from "../../../core/shared/versions.ts";
 import { shortNumber } from "../chart/numbers.ts";
@@ -12,7 +13,6 @@ import {
   cardTitle,
   el,
   kpi,
-  type PortIndex,
   portSpeed,
   row,
   sectionTitle,

@@ -1,10 +1,11 @@
 /** How the ports of a copper or single-pair unit run, and what their PHYs made of it. */
 
+import type { PortIndex } from "../../../core/shared/ports.ts";
 import { changeLine } from "../changeline.ts";
 import { t } from "../i18n.ts";
 import { has, isSpe, OPT } from "../opts.ts";
 import type { DeviceRecord, Page, PageContext, PageSignal } from "../types.ts";
-import { el, type PortIndex, row, saveButton, sectionTitle } from "../ui.ts";
+import { el, row, saveButton, sectionTitle } from "../ui.ts";
 import { whileShown } from "../whileshown.ts";
 import { createCopperPorts } from "./netports/copper.ts";
 import { createLinkMode } from "./netports/linkmode.ts";

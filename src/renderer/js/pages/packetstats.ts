@@ -1,6 +1,6 @@
 /** How full each port's line is, and what its traffic is made of: over time, and in figures. */
 
-import type { PerPort } from "../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../core/shared/ports.ts";
 import { createLegend } from "../chart/legend.ts";
 import { TICK_MS } from "../chart/surface.ts";
 import { t } from "../i18n.ts";
@@ -12,7 +12,6 @@ import {
   cardTitle,
   el,
   foldableCard,
-  type PortIndex,
   resetGraphsButton,
   row,
   segmented,

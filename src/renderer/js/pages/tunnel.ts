@@ -1,7 +1,7 @@
 /** The ports as the ends of tunnels: their settings, and what arrives. */
 
 import { FPGA_TUNNEL_CUT } from "../../../core/shared/bitstreams.ts";
-import type { PerPort } from "../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../core/shared/ports.ts";
 import type { TunnelStatus } from "../../../core/shared/tunnel.ts";
 import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
@@ -15,7 +15,6 @@ import {
   factTable,
   help,
   messageLine,
-  type PortIndex,
   row,
   sectionTitle,
   setText,

@@ -1,20 +1,11 @@
 /** The head of a unit's view: its name, its links, and the one button that starts and stops it. */
 
+import type { PortIndex } from "../../../core/shared/ports.ts";
 import { captureFailure, capturesHere, isTurning } from "../diskcapture/control.ts";
 import { t } from "../i18n.ts";
 import { shortfalls } from "../requires.ts";
 import type { CapturePage, DeviceRecord, GeneratorPage, Page } from "../types.ts";
-import {
-  el,
-  icon,
-  type PortIndex,
-  portDuplex,
-  portSpeed,
-  setText,
-  setTip,
-  subtitle,
-  unitName,
-} from "../ui.ts";
+import { el, icon, portDuplex, portSpeed, setText, setTip, subtitle, unitName } from "../ui.ts";
 import { renameDevice } from "./rename.ts";
 import { isGenerator, listedUnit, type PortNews, perLanguage, redraw, shell } from "./state.ts";
 

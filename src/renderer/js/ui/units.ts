@@ -1,17 +1,11 @@
 /** How fast a port runs, and a unit's short name: the same answer on every screen. */
 
 import type { DeviceInfo } from "../../../core/shared/devices.ts";
+import { type PortIndex, RJ45_BPS, RJ45_SPEED } from "../../../core/shared/ports.ts";
 import type { Reading } from "../../../core/shared/reading.ts";
 import { fixed } from "../locale.ts";
 
-/** Port A is 0, port B is 1. */
-export type PortIndex = 0 | 1;
-
 type Links = Partial<Pick<Reading, "rj45" | "speedMode">> | null | undefined;
-
-/** By the speed code of a copper port; the codes after these mean no speed. */
-export const RJ45_SPEED = ["10 Mb/s", "100 Mb/s", "1 Gb/s", "10 Gb/s"] as const;
-export const RJ45_BPS = [1.25e6, 12.5e6, 125e6, 1.25e9] as const;
 
 /** Null when the port is down or nothing has said yet. */
 export function portSpeed(reading: Links, p: PortIndex): string | null {

@@ -1,5 +1,6 @@
 /** A port's card: the newest test of its cable, whoever ran it, and the button for another. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import type { CableTestReading } from "../../../../core/shared/reading.ts";
 import { t } from "../../i18n.ts";
 import { listed, named } from "../../phrases.ts";
@@ -11,7 +12,6 @@ import {
   cardTitle,
   chip,
   el,
-  type PortIndex,
   setChip,
   setText,
   subtitle,

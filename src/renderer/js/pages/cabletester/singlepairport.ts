@@ -1,5 +1,6 @@
 /** A single-pair port's cards: its running report, and its signal quality over the last minutes. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import type { CableDiagPort } from "../../../../core/shared/unitrecords.ts";
 import { changeLine } from "../../changeline.ts";
 import { LinearChart } from "../../chart/linearchart.ts";
@@ -15,7 +16,6 @@ import {
   chartCard,
   el,
   factTable,
-  type PortIndex,
   setText,
   themeColors,
   whileDisabled,

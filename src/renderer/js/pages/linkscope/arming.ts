@@ -1,5 +1,6 @@
 /** What a receiver needs before its eye can be swept, and how it gets its own settings back. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import {
   EQUALISERS_HELD,
   GAIN_BITS,
@@ -7,7 +8,6 @@ import {
   RECEIVERS,
 } from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
-import type { PortIndex } from "../../ui.ts";
 import { FPGA, fpgaOf, type Scope, type ScopePort } from "./state.ts";
 import { regardless, type UnitCalls } from "./unitcalls.ts";
 

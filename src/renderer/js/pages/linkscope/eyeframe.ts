@@ -3,8 +3,7 @@
  * and a tall grid as several, each with a band of its rows.
  */
 
-import type { PerPort } from "../../../../core/shared/reading.ts";
-import type { PortIndex } from "../../ui/units.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { Eye, EyeFrame, EyePoint } from "./records.ts";
 
 /** The ethertype 0x88b5, and "KVKVEY". */

@@ -5,9 +5,9 @@
 
 import { FPGA_EQUALISERS, FPGA_PCS, FPGA_SECTIONS } from "../../../../core/shared/bitstreams.ts";
 import type { Values } from "../../../../core/shared/filled.ts";
-import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
+import type { Reading } from "../../../../core/shared/reading.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
-import type { PortIndex } from "../../ui.ts";
 import { createReadings, type Readings } from "./readings.ts";
 import type { DeepPoint, Eye, PortFindings } from "./records.ts";
 import { type Sweep, Volumes } from "./sweeps.ts";

@@ -1,8 +1,8 @@
 /** The way that eyes take from the unit to the window. It depends on the bitstream. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { ENABLES, SILENCED } from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
-import type { PortIndex } from "../../ui.ts";
 import { EyeReader } from "./eyeframe.ts";
 import type { EyeFrame } from "./records.ts";
 import { FPGA, fpgaOf, type Scope } from "./state.ts";

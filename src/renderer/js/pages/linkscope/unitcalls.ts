@@ -1,8 +1,8 @@
 /** The calls on the unit that a scan makes. None may hold it up for good, so each has its time. */
 
 import type { Done } from "../../../../core/shared/bridge.ts";
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import type { EyeScanSettings } from "../../../../core/shared/unitrecords.ts";
-import type { PortIndex } from "../../ui.ts";
 
 const ANSWER_MS = 5000;
 const SHORT_MS = 3000;

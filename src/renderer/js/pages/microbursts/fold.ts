@@ -1,7 +1,7 @@
 /** Senders over many seconds: each second's figures folded into one sum a sender. */
 
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
-import type { PortIndex } from "../../ui/units.ts";
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { longestBurst, senderName } from "./figures.ts";
 import { LeastFirst } from "./leastfirst.ts";
 

@@ -2,8 +2,8 @@
 
 import { CLOCKS_PER_SECOND, WINDOW_CLOCKS } from "../../../../core/shared/detectorclock.ts";
 import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { isSetBack } from "../../setback.ts";
-import type { PortIndex } from "../../ui/units.ts";
 import { BINS, type WindowScale } from "./detector.ts";
 
 /** A second that the detector finished, and when it is drawn: seconds since the epoch. */

@@ -1,8 +1,9 @@
 /** The rate that a port's detector measures against: the port's own link, or 1 Gb/s. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { readStored, writeStored } from "../../storage.ts";
 import type { PageContext } from "../../types.ts";
-import { el, help, labelled, type PortIndex, select } from "../../ui.ts";
+import { el, help, labelled, select } from "../../ui.ts";
 
 const HELP =
   "The rate this port's detector measures everything against. Auto is the port's own link. Choose 1 Gb/s for traffic of a 1 Gb/s link that is mirrored onto this 10 Gb/s port: measured against the port, it could fill a tenth of it at most. Backlogs, peaks, flat-out time, burst durations and saturation events all follow this rate. The link itself is not touched. A change clears this port's graphs.";

@@ -1,7 +1,7 @@
 /** The senders as rows of the table, each with the seconds behind it. */
 
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
-import type { PortIndex } from "../../ui/units.ts";
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { burstTime, figureCells, metricVals, senderName } from "./figures.ts";
 import { predsMatch, type SenderFilter } from "./filter.ts";
 import { RECENT_CAP, type SenderEvent, type SenderFold, type SenderSum } from "./fold.ts";

@@ -2,7 +2,7 @@
 
 import { messageOf } from "../../../../core/shared/failure.ts";
 import type { SenderEntry } from "../../../../core/shared/microburst.ts";
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort } from "../../../../core/shared/ports.ts";
 import type { ChartMark } from "../../chart/historychart.ts";
 import { t } from "../../i18n.ts";
 import type { PageContext } from "../../types.ts";

@@ -2,8 +2,7 @@
 
 import { dayAndClockText } from "../../../../core/shared/clocktext.ts";
 import type { SenderEntry } from "../../../../core/shared/microburst.ts";
-import type { PerPort } from "../../../../core/shared/reading.ts";
-import type { PortIndex } from "../../ui/units.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import { Folds, type SenderEvent, srcKey } from "./fold.ts";
 
 /** Held a port: a day of seconds, and so many entries in them. */

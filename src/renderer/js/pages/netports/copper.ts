@@ -1,8 +1,9 @@
 /** The ports of a copper unit: each negotiates with its far end, or all of one link does. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { t } from "../../i18n.ts";
 import { facts } from "../../report.ts";
-import { type PortIndex, setText } from "../../ui.ts";
+import { setText } from "../../ui.ts";
 import { advCard } from "./advcard.ts";
 import { ADVERTISE, AN_ONLY, applyOne, COPPER_DEFAULTS, negotiates } from "./advertise.ts";
 import type { LinkMode } from "./linkmode.ts";

@@ -1,7 +1,8 @@
 /** The switch that makes a copper port's link partner tell whether it can save energy. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { t } from "../../i18n.ts";
-import { type PortIndex, setTip, switchLine } from "../../ui.ts";
+import { setTip, switchLine } from "../../ui.ts";
 
 /** The 802.3az advertisement of 100BASE-TX and 1000BASE-T. */
 const EEE_ALL = 0x6;

@@ -1,9 +1,9 @@
 /** In what the copper and the single-pair ports differ on their page. */
 
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { PortSpeed } from "../../../../core/shared/unitrecords.ts";
 import type { FactsBlock } from "../../report.ts";
-import type { FactLine, PortIndex } from "../../ui.ts";
+import type { FactLine } from "../../ui.ts";
 
 export interface Medium {
   readonly cards: readonly HTMLElement[];

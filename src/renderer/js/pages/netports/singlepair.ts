@@ -1,10 +1,9 @@
 /** The ports of the single-pair board: one speed, one duplex, and who clocks the pair. */
 
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { PortSpeed } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { facts } from "../../report.ts";
-import type { PortIndex } from "../../ui.ts";
 import { putRole, roleOf, T1L_DEFAULTS, T1L_ROLE, T1L_VOLTS, voltsOf } from "./advertise.ts";
 import type { ChangeSpeeds, Medium } from "./medium.ts";
 import { speCard } from "./specard.ts";

@@ -1,6 +1,6 @@
 /** What both ports offer, as the unit has it: read, changed and written together. */
 
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort } from "../../../../core/shared/ports.ts";
 import type { PortSpeed } from "../../../../core/shared/unitrecords.ts";
 import type { ChangeLine } from "../../changeline.ts";
 import { t } from "../../i18n.ts";

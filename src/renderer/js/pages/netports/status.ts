@@ -1,12 +1,13 @@
 /** What a copper port's PHY resolved with the far end, line by line. */
 
-import type { CopperLink, PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
+import type { CopperLink } from "../../../../core/shared/reading.ts";
 import type { EeeStatus, PhyRegisters } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { listed } from "../../phrases.ts";
 import type { ChipKind } from "../../ui/cards.ts";
 import type { FactLine } from "../../ui/facttable.ts";
-import { type PortIndex, portDuplex, portSpeed } from "../../ui/units.ts";
+import { portDuplex, portSpeed } from "../../ui/units.ts";
 
 /** The library's flags: 0 no, 1 yes, anything else undetermined. */
 const YES = 1;

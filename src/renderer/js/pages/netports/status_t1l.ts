@@ -1,9 +1,9 @@
 /** What a single-pair port's PHY resolved with the far end, line by line. */
 
+import { RJ45_SPEED } from "../../../../core/shared/ports.ts";
 import type { CopperLink } from "../../../../core/shared/reading.ts";
 import type { CableDiagPort, PortSpeed } from "../../../../core/shared/unitrecords.ts";
 import type { FactLine } from "../../ui/facttable.ts";
-import { RJ45_SPEED } from "../../ui/units.ts";
 import { roleOf, T1L_ROLE } from "./advertise.ts";
 import { DOWN } from "./status.ts";
 

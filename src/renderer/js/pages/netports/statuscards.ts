@@ -1,6 +1,6 @@
 /** The cards of both ports' status, and the same for the report. */
 
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import { t } from "../../i18n.ts";
 import { type Fact, facts, note, type ReportBlock } from "../../report.ts";
 import { card, cardTitle, type FactLine, factTable, row, subtitle } from "../../ui.ts";
@@ -16,7 +16,7 @@ export function createStatusCards() {
   return {
     root: row(cards.map(({ root }) => root)),
 
-    renderStatus(p: 0 | 1, rows: readonly FactLine[], answered: boolean): void {
+    renderStatus(p: PortIndex, rows: readonly FactLine[], answered: boolean): void {
       status[p] = answered ? rows : null;
       const made = cards[p];
       made?.waiting.replaceWith(made.lines);
@@ -24,7 +24,7 @@ export function createStatusCards() {
     },
 
     /** The rows up to the first section, then each section. */
-    report(p: 0 | 1, name: string): ReportBlock[] {
+    report(p: PortIndex, name: string): ReportBlock[] {
       const rows = status[p];
       if (!rows) return [note(t("{port}: the device did not answer.", { port: name }))];
       const groups: { title: string; rows: Fact[] }[] = [{ title: "status", rows: [] }];

@@ -2,8 +2,8 @@
 
 import { MAX_SENT_RANDOM_GAP } from "../../../../core/shared/generatorframe.ts";
 import { wireLength } from "../../../../core/shared/pacing.ts";
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import type { SentFrame } from "../../genplan/config.ts";
-import type { PortIndex } from "../../ui.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
 import { portOf, sendable, sentGap } from "./timing.ts";
 

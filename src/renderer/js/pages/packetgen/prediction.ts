@@ -1,6 +1,7 @@
 /** What each port will put on the wire: the quietest and the busiest second, and the gaps. */
 
 import { busySeconds, frameSeconds, WORD_NS } from "../../../../core/shared/pacing.ts";
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { population, SHAPE } from "../../../../core/shared/shapewalk.ts";
 import type { GeneratorProfile } from "../../../../core/shared/unitrecords.ts";
 import type { SentFrame } from "../../genplan/config.ts";
@@ -8,7 +9,6 @@ import { heldSeconds, type Lap, lapOf, wordsAt } from "../../genplan/lap.ts";
 import { everySecond, loopSeconds } from "../../genplan/loop.ts";
 import { inRuns } from "../../genplan/run.ts";
 import { runningMeans } from "../../genplan/windows.ts";
-import type { PortIndex } from "../../ui.ts";
 import { outgoing, outPorts, runLength } from "./outgoing.ts";
 import { profileOf } from "./profile.ts";
 import type { PacketGenState } from "./records.ts";

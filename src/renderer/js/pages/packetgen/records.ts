@@ -4,7 +4,7 @@
  */
 
 import type { GeneratorFrame } from "../../../../core/shared/generatorframe.ts";
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort } from "../../../../core/shared/ports.ts";
 import { DEFAULT_COLUMNS } from "../../fieldcols.ts";
 
 /** A row of the frame table. */

@@ -3,11 +3,11 @@
  * when the page is gone, and a counted run ends by itself: what the unit says counts.
  */
 
-import type { PerPort, Reading } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
+import type { Reading } from "../../../../core/shared/reading.ts";
 import type { SentFrame } from "../../genplan/config.ts";
 import { t } from "../../i18n.ts";
 import { pause } from "../../pause.ts";
-import type { PortIndex } from "../../ui.ts";
 import { descriptorsOf } from "./descriptors.ts";
 import { firstPort, meanWire, outgoing } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";

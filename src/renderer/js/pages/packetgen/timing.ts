@@ -15,8 +15,8 @@ import {
   WORD_NS,
   wireLength,
 } from "../../../../core/shared/pacing.ts";
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { OS_LOCALE, parseNum } from "../../locale.ts";
-import type { PortIndex } from "../../ui.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
 
 /** Whole words, rounded; 0 for what is no duration. */

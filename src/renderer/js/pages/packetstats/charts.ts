@@ -1,10 +1,11 @@
 /** A port's two histories: how full its line was, and what the traffic was made of. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { captureRuns } from "../../capturestrip.ts";
 import { HistoryChart, type HistorySeries, shortNumber } from "../../chart/historychart.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
-import { type ChartTheme, el, type PortIndex } from "../../ui.ts";
+import { type ChartTheme, el } from "../../ui.ts";
 import { CATEGORIES, type Category } from "./categories.ts";
 import type { Interval } from "./traffic.ts";
 

@@ -1,9 +1,9 @@
 /** The figures beside the charts: the same lines on the page and in its report. */
 
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import { fixed } from "../../locale.ts";
 import { grouped } from "../../ui/figures.ts";
-import { bitsText, type PortIndex } from "../../ui/units.ts";
+import { bitsText } from "../../ui/units.ts";
 import { type Bank, type Counts, countsSince, type Interval } from "./traffic.ts";
 
 export interface Counters {

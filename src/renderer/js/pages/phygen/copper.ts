@@ -1,11 +1,11 @@
 /** The generator inside the copper PHYs. It keeps no counts: the other port counts what arrives. */
 
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { PhyGeneratorConfig, PortStatistics } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { has, OPT } from "../../opts.ts";
 import type { Page, PageContext } from "../../types.ts";
-import { frow, type PortIndex, select, switchLine } from "../../ui.ts";
+import { frow, select, switchLine } from "../../ui.ts";
 import { generatorsPage } from "./generators.ts";
 import { chosen, countLine, type PortGenerator } from "./port.ts";
 

@@ -1,10 +1,10 @@
 /** The generators of a unit's two PHYs: each is started and stopped by itself, in SPAN mode only. */
 
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { PhyGeneratorStats } from "../../../../core/shared/unitrecords.ts";
 import { pause } from "../../pause.ts";
 import type { Page, PageContext, PageSignal } from "../../types.ts";
-import { card, el, type PortIndex, row, sectionTitle } from "../../ui.ts";
+import { card, el, row, sectionTitle } from "../../ui.ts";
 import { whileShown } from "../../whileshown.ts";
 import { createPortCard, type PortCard, type PortGenerator } from "./port.ts";
 

@@ -1,21 +1,12 @@
 /** A port's card: how its PHY's generator is set, what it does, and the button for it. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import type { PhyGeneratorStats } from "../../../../core/shared/unitrecords.ts";
 import { changeLine } from "../../changeline.ts";
 import { t } from "../../i18n.ts";
 import { type Fact, type FactsBlock, facts } from "../../report.ts";
 import type { PageSignal } from "../../types.ts";
-import {
-  card,
-  cardTitle,
-  chip,
-  el,
-  frow,
-  type PortIndex,
-  setChip,
-  setText,
-  setTip,
-} from "../../ui.ts";
+import { card, cardTitle, chip, el, frow, setChip, setText, setTip } from "../../ui.ts";
 
 /** In what the generators of the copper and the single-pair PHYs differ. */
 export interface PortGenerator {

@@ -1,10 +1,10 @@
 /** The generator inside the single-pair PHYs, which count what they send and receive. */
 
-import type { PerPort } from "../../../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { PhyGeneratorStats } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import type { Page, PageContext } from "../../types.ts";
-import { el, frow, type PortIndex, select } from "../../ui.ts";
+import { el, frow, select } from "../../ui.ts";
 import { generatorsPage } from "./generators.ts";
 import { chosen, countLine, type PortGenerator } from "./port.ts";
 

@@ -1,5 +1,6 @@
 /** A port's settings as an endpoint. */
 
+import type { PortIndex } from "../../../../core/shared/ports.ts";
 import type { TunnelPortStatus, TunnelStatus } from "../../../../core/shared/tunnel.ts";
 import { t } from "../../i18n.ts";
 import { AUTO, type EndpointSettings } from "../../tunnelsettings.ts";
@@ -10,7 +11,6 @@ import {
   el,
   frow,
   help,
-  type PortIndex,
   rowFlips,
   select,
   setChip,
