@@ -12,6 +12,8 @@ interface Part {
 }
 
 const PURE = "src/core/shared";
+const inWindow = (name: string) => `src/renderer/js/${name}`;
+const DISSECTION = ["dissect", "dissect_more", "dissect_proto"].map(inWindow);
 const BASICS = [
   "approot",
   "diskquestions",
@@ -32,6 +34,26 @@ const MAP: readonly Part[] = [
     is: "pure code: what all programs know of units, readings and each other, the window included",
     holds: [PURE],
     imports: [],
+  },
+  {
+    is: "dissection: takes a frame apart into its protocols and fields",
+    holds: DISSECTION,
+    imports: [PURE],
+  },
+  {
+    is: "frame editing: types a field or exchanges a header, every length and checksum following",
+    holds: ["fieldcols", "frameedit", "headers", "payloadlayers"].map(inWindow),
+    imports: [PURE, ...DISSECTION],
+  },
+  {
+    is: "charts: draw what a page hands them, in the window's words and colours",
+    holds: [inWindow("chart")],
+    imports: [
+      PURE,
+      ...["i18n", "locale", "phrases", "setback", "ui/cards", "ui/element", "ui/theme"].map(
+        inWindow,
+      ),
+    ],
   },
   {
     is: "the window: its pages and all they draw; it reaches the rest through the bridge alone",
