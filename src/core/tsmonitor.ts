@@ -4,6 +4,7 @@
  */
 
 import * as device from "../main/device/index.ts";
+import { blockReader } from "./memcapture/blockreader.ts";
 import * as memcapture from "./memcapture.ts";
 import type { MonitorConfig, Reference, Spread, StabilitySnapshot } from "./shared/stability.ts";
 import type { SyncSource } from "./shared/unitrecords.ts";
@@ -21,7 +22,6 @@ import {
   syncSource,
   type TimedUnit,
 } from "./tsmonitor/sync.ts";
-import { blockReader } from "./tunnel/blockreader.ts";
 
 export { udpFrame } from "./tsmonitor/generator.ts";
 export {

@@ -1,6 +1,7 @@
 /** What tunnel termination knows of one unit and of its two ports. */
 
 import * as benchlock from "../benchlock.ts";
+import { blockReader } from "../memcapture/blockreader.ts";
 import { type CaptureUnit, capturesToDisk, hasHandle, heldElsewhere } from "../memcapture.ts";
 import type { DeviceInfo } from "../shared/devices.ts";
 import type { PerPort, PortIndex } from "../shared/ports.ts";
@@ -14,7 +15,6 @@ import type {
 } from "../shared/tunnel.ts";
 import { isTested } from "../testlock.ts";
 import { macPlus, macToString, parseMac } from "./addresses.ts";
-import { blockReader } from "./blockreader.ts";
 
 export interface EndpointUnit extends CaptureUnit {
   readonly info: Pick<DeviceInfo, "mac" | "fpga" | "firmware" | "tenG">;

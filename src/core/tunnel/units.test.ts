@@ -8,11 +8,11 @@ import { playFrames, sentFrames } from "../../../sim/framefiles.ts";
 import { until } from "../../../test/until.ts";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
+import { blockReader } from "../memcapture/blockreader.ts";
 import * as memcapture from "../memcapture.ts";
 import type { EndpointConfig, TunnelPortStatus } from "../shared/tunnel.ts";
 import * as testlock from "../testlock.ts";
 import * as tunnelend from "../tunnelend.ts";
-import { blockReader } from "./blockreader.ts";
 import type { EndpointUnit } from "./run.ts";
 import { arp, ENDPOINT_IP, ethernet, INNER, ping, TUNNELS } from "./testing.ts";
 

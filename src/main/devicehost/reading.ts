@@ -24,7 +24,7 @@ import { logEvent, PORTS, takeFresh } from "./events.ts";
 import { driverAtLeast, STATS_DRIVER } from "./gates.ts";
 import { clockReading, readLinks } from "./links.ts";
 
-/** Charges the time since the last call; throws when the pass has taken too long to go on. */
+/** Charges the time since the last call; throws once the unit's firmware is being written. */
 export type Lap = (group: "links" | "counters" | "speed" | "stream" | "capture") => void;
 
 const BOTH = [0, 1] as const;

@@ -1,7 +1,7 @@
 /** The frames of a memory capture's stream, whose blocks are cut anywhere between two reads. */
 
-import { firstBlock, LARGEST } from "../memcapture/firstblock.ts";
 import { ENHANCED_PACKET, PACKET_HEAD, SHORTEST_BLOCK, SHORTEST_PACKET } from "../shared/pcapng.ts";
+import { firstBlock, LARGEST } from "./firstblock.ts";
 
 /** The frame's bytes are good during the call only; the time's words are those of the block. */
 export type FrameConsumer = (
