@@ -74,6 +74,7 @@ it("shows what belongs to a shape, and gives it to the unit", async () => {
   expect(await line()).toMatch(
     `Profile [random] in [load] from [100] % to [5] % every [8] ${jitter}`,
   );
+  await w.answered();
   expect(sent().at(-1)).toMatchObject({ mode: 1, minWords: 0, maxWords: 17, frameBytes: 72 });
   expect(await note()).toBe("95.5 % of the link at the tightest, 5.3 % at the widest");
   expect(await plan()).toMatch(/^a draw every 1 s, one run shown - 33.2 %/);
@@ -84,6 +85,7 @@ it("shows what belongs to a shape, and gives it to the unit", async () => {
   expect(await line()).toContain("at [100] %");
   await set("in", "gap");
   expect(await line()).toBe("Profile [off]");
+  await w.answered();
   expect(sent().at(-1)).toMatchObject({ mode: 0, rateDomain: 0 });
   await set("Profile", "sweep");
   expect(await line()).toMatch("in [gap] from [2] × 8 B to [200] × 8 B every");
@@ -99,10 +101,11 @@ it("a slow unit gets the last of many changes, and no more than one at a time", 
   await set("Profile", "flat");
   for (const share of ["90", "70", "30"]) await set("at", share);
   expect(sent()).toHaveLength(1);
-  answers[0]?.(true);
+  (await until(() => answers[0]))(true);
   await until(() => sent().length === 2);
   expect(sent()[1]).toMatchObject({ minWords: 7 });
-  answers[1]?.(true);
+  (await until(() => answers[1]))(true);
+  await w.answered();
   expect(sent()).toHaveLength(2);
 });
 
@@ -151,6 +154,7 @@ it("a shape of the last run waits for a start; after it, it follows the speed of
   await run("await card.send()");
   await reading("speedCur: [false, true]");
   await reading("speedCur: [false, false], linkUp: [true, true]");
+  await w.answered();
   expect(sent().map(({ minWords }) => minWords)).toEqual([27, 13]);
 });
 
