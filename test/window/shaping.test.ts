@@ -11,7 +11,7 @@ const CODE = `
   import { createState } from "./pages/packetgen/state.ts";
   import { rowFrom } from "./pages/packetgen/saved.ts";
   const device = { fpga: 490, fpgaKind: "generator", mac: "02:00:00:00:00:01" };
-  const context = { deviceId: () => 1, device: () => device };
+  const context = { deviceId: () => 1, device: () => device, devices: () => [device] };
   const state = createState(context);
   const card = createShapingCard({ context, state, settle: async () => true });
   document.getElementById("body").append(card.root, createSummary({ state }));
