@@ -244,7 +244,7 @@ test("Link Scope bytes wait for their reader up to a bound", () => {
     streamDrain(entry);
   }
   vi.unstubAllEnvs();
-  expect(readFileSync(file).length).toBe(entry.streamBytes);
+  expect(readFileSync(file).length).toBe(entry.stream?.bytes);
   rmSync(folder, { recursive: true });
   const kept = eyeRead(entry) as { data: Buffer; gap: boolean };
   expect([kept.data.length, kept.data[0], kept.gap]).toEqual([4 * 1024 * 1024, 1, false]);

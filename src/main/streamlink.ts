@@ -14,10 +14,35 @@ import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 import { SECTIONS_DRIVER, sectionsReady } from "./devicehost/gates.ts";
 import * as features from "./features.ts";
+import type { StreamPicture } from "./streamlink/pipes.ts";
 import { StreamLink } from "./streamlink/reader.ts";
 
 export { linkReading, pageSummary } from "./streamlink/readings.ts";
 export { StreamLink };
+
+/** A unit's stream as far as it was drained. */
+export interface Drained {
+  readonly reader: StreamLink;
+  bytes: number;
+  /** What the last pass found in it. */
+  link?: StreamPicture;
+  /** The unit was seen to let its blocks out. */
+  on: boolean;
+  /** The driver refused: it is not asked again before then. */
+  unsupportedUntil: number;
+  sectionsWarned: boolean;
+}
+
+function streamOf(entry: UnitEntry): Drained {
+  entry.stream ??= {
+    reader: new StreamLink(),
+    bytes: 0,
+    on: false,
+    unsupportedUntil: 0,
+    sectionsWarned: false,
+  };
+  return entry.stream;
+}
 
 /** The bit of the unit's function mask that lets the stream blocks out. */
 export const STREAM_BLOCKS = 0x20;
@@ -25,18 +50,19 @@ const REFUSED_WAIT_MS = 30_000;
 
 export function streamPoll(entry: UnitEntry, reading: Reading): void {
   const { id, fpga, driver } = entry.info;
+  const stream = streamOf(entry);
   if (!sectionsReady(entry)) {
-    if (!entry.sectionsWarned) {
+    if (!stream.sectionsWarned) {
       const needed = SECTIONS_DRIVER.join(".");
       console.log(
         `[device ${id}: FPGA ${fpga} needs driver ${needed} for the detector and Link Scope data (${driver ?? "?"} installed)]`,
       );
     }
-    entry.sectionsWarned = true;
+    stream.sectionsWarned = true;
     reading.stream = { unsupported: true, driver: true };
     return;
   }
-  const waitUntil = entry.streamUnsupportedUntil ?? 0;
+  const waitUntil = stream.unsupportedUntil;
   if (performance.now() < waitUntil) return;
   const drained = streamDrain(entry);
   if (!drained) {
@@ -47,13 +73,13 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
         `[device ${id}: the driver does not keep the stream blocks (it needs 1.4.20) - no statistics or microburst figures until it does]`,
       );
     }
-    entry.streamUnsupportedUntil = performance.now() + REFUSED_WAIT_MS;
+    stream.unsupportedUntil = performance.now() + REFUSED_WAIT_MS;
     reading.stream = { unsupported: true };
     return;
   }
-  entry.streamUnsupportedUntil = 0;
-  holdStreamUp(entry);
-  reading.stream = takePicture(entry);
+  stream.unsupportedUntil = 0;
+  holdStreamUp(entry, stream);
+  reading.stream = takePicture(stream);
 }
 
 /**
@@ -61,42 +87,36 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
  * after in every pass. It goes up only once the driver has answered a read: one that keeps no stream
  * blocks would take a statistics block for a broken transfer.
  */
-function holdStreamUp(entry: UnitEntry): void {
+function holdStreamUp(entry: UnitEntry, stream: Drained): void {
   const mask = device.fpgaPeek(entry.device, device.REG.FEATURES)?.[0];
   if (mask === undefined) return;
   if (!(mask & STREAM_BLOCKS)) {
     if (!device.featureMask(entry.device, STREAM_BLOCKS)) return;
     features.restore(entry);
   }
-  if (!entry.streamOn) {
-    entry.streamOn = true;
+  if (!stream.on) {
+    stream.on = true;
     console.log(`[device ${entry.info.id}: stream blocks on (0x0120 bit 5)]`);
   }
 }
 
-function takePicture(entry: UnitEntry): StreamState {
-  const reader = readerOf(entry);
+function takePicture(stream: Drained): StreamState {
+  const { reader, bytes } = stream;
   try {
-    entry.streamLink = reader.link();
+    stream.link = reader.link();
   } catch (failure) {
     return { error: messageOf(failure) };
   }
-  const { sections, mbResyncs } = reader;
-  return { bytes: entry.streamBytes ?? 0, sections, resyncs: mbResyncs };
-}
-
-function readerOf(entry: UnitEntry): StreamLink {
-  entry.streamReader ??= new StreamLink();
-  return entry.streamReader;
+  return { bytes, sections: reader.sections, resyncs: reader.mbResyncs };
 }
 
 /** The bytes drained, none when nothing waited; null when the library or the driver refuses. */
 export function streamDrain(entry: UnitEntry): Buffer | null {
   const bytes = capture.streamBlocks(entry.info.id);
   if (!bytes) return null;
-  const reader = readerOf(entry);
-  reader.feed(bytes);
-  entry.streamBytes = (entry.streamBytes ?? 0) + bytes.length;
+  const stream = streamOf(entry);
+  stream.reader.feed(bytes);
+  stream.bytes += bytes.length;
   dump(bytes);
   return bytes;
 }
@@ -119,5 +139,5 @@ export function eyeRead(entry: UnitEntry): { data: Buffer; gap: boolean } | Refu
   if (testlock.isTested(entry.info.mac)) return { error: testlock.RUNS_ALREADY };
   if (!sectionsReady(entry)) return null;
   streamDrain(entry);
-  return readerOf(entry).takeEye();
+  return streamOf(entry).reader.takeEye();
 }

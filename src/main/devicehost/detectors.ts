@@ -4,6 +4,7 @@
  */
 
 import { FPGA_DETECTOR, FPGA_STREAM } from "../../core/shared/bitstreams.ts";
+import type { PerPort } from "../../core/shared/ports.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
@@ -11,6 +12,19 @@ import * as streamlink from "../streamlink.ts";
 import type { UnitEntry } from "./entry.ts";
 
 const BOTH = [0, 1] as const;
+
+/** What was taken of the figures that a unit keeps in its registers. */
+export interface FiguresTaken {
+  /** Per port the number of the last burst. */
+  readonly seen: PerPort<number>;
+  /** Per port the sequence of the last sender table. */
+  readonly srcSeq: PerPort<number | null>;
+}
+
+function takenOf(entry: UnitEntry): FiguresTaken {
+  entry.detectorFigures ??= { seen: [0, 0], srcSeq: [null, null] };
+  return entry.detectorFigures;
+}
 
 function watchingBurst(entry: UnitEntry): boolean {
   return features.stateOf(entry).microburst.includes(true);
@@ -52,17 +66,17 @@ function readBursts(entry: UnitEntry, reading: Reading): void {
   if (!ring) return;
   reading.ring = ring;
   reading.events = [];
-  entry.seen ??= [0, 0];
+  const { seen } = takenOf(entry);
   for (const port of BOTH) {
     const last = ring.written[port] ?? 0;
     // A unit that started anew counts from 1 again.
-    const seen = entry.seen[port] <= last ? entry.seen[port] : 0;
+    const before = seen[port] <= last ? seen[port] : 0;
     // More bursts may come than are read: what the unit has overwritten is not asked for.
-    entry.seen[port] = Math.max(seen, last - ring.depth);
-    const end = Math.min(last, entry.seen[port] + BURSTS_PER_PASS);
-    while (entry.seen[port] < end) {
-      entry.seen[port]++;
-      const burst = device.microburstEvent(entry.device, port, entry.seen[port]);
+    seen[port] = Math.max(before, last - ring.depth);
+    const end = Math.min(last, seen[port] + BURSTS_PER_PASS);
+    while (seen[port] < end) {
+      seen[port]++;
+      const burst = device.microburstEvent(entry.device, port, seen[port]);
       if (burst) reading.events.push(burst);
     }
   }
@@ -71,13 +85,13 @@ function readBursts(entry: UnitEntry, reading: Reading): void {
 /** The sender tables of the seconds finished since the last pass, stamped a second apart. */
 function readSenders(entry: UnitEntry, reading: Reading): void {
   reading.senders = [];
-  entry.srcSeq ??= [null, null];
+  const { srcSeq } = takenOf(entry);
   for (const port of BOTH) {
     const newest = device.microburstSources(entry.device, port);
-    const last = entry.srcSeq[port]?.seq ?? null;
+    const last = srcSeq[port];
     if (!newest?.valid || newest.sequence === last) continue;
     // A pass that breaks off in the older seconds must not ask for them again.
-    entry.srcSeq[port] = { seq: newest.sequence, ts: 0 };
+    srcSeq[port] = newest.sequence;
     const missed = last === null ? 1 : (newest.sequence - last) & 0xffff;
     const tables = [{ ...newest, port, at: reading.at }];
     // The depth may count bursts, so the first second that is gone ends the look back.

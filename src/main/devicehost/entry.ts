@@ -6,9 +6,11 @@ import type { DetectorChoice } from "../../core/shared/microburst.ts";
 import type { PerPort } from "../../core/shared/ports.ts";
 import type { CableTestReading, Event, LinkReading } from "../../core/shared/reading.ts";
 import type { Device } from "../device/index.ts";
-import type { StreamLink } from "../streamlink.ts";
+import type { DetectorRates } from "../streamlink/detectorrate.ts";
+import type { StreamTold } from "../streamlink/readings.ts";
+import type { Drained } from "../streamlink.ts";
+import type { FiguresTaken } from "./detectors.ts";
 import type { DiskRun } from "./diskrun.ts";
-import type { StreamMark } from "./gates.ts";
 import type { Renewals } from "./renewals.ts";
 import type { FirmwareUpdate } from "./update.ts";
 
@@ -77,10 +79,6 @@ export interface UnitEntry {
   // receiver
   gps?: { state: GpsState; raw: string[]; flushed: boolean };
 
-  // gates: the detector's measuring rate per port, true at 1 Gb/s, undefined when not known
-  mbRate?: PerPort<boolean | undefined>;
-  mbRateAt?: PerPort<number>;
-
   // sample
   backoffUntil?: number;
   backoffMs?: number;
@@ -103,7 +101,7 @@ export interface UnitEntry {
   lastOther?: boolean;
 
   // detectors
-  seen?: PerPort<number>;
+  detectorFigures?: FiguresTaken;
 
   // cabletest
   cable?: CableState;
@@ -117,19 +115,9 @@ export interface UnitEntry {
   linkTraced?: LinkTrace;
 
   // streamlink
-  streamReader?: StreamLink;
-  streamBytes?: number;
-  streamLink?: ReturnType<StreamLink["link"]>;
-  streamOn?: boolean;
-  streamUnsupportedUntil?: number;
-  sectionsWarned?: boolean;
-  /** Per port the last summary, sender table and burst taken. */
-  sumSeq?: PerPort<StreamMark | null>;
-  srcSeq?: PerPort<StreamMark | null>;
-  burstSeq?: PerPort<StreamMark | null>;
-  wireAcc?: PerPort<number>;
-  wireStamp?: number;
-  eventNo?: PerPort<number>;
+  stream?: Drained;
+  streamTold?: StreamTold;
+  detectorRates?: DetectorRates;
 }
 
 export interface LinkClock {

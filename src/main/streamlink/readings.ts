@@ -14,25 +14,43 @@ import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import type { UnitEntry } from "../devicehost/entry.ts";
-import {
-  detectorRate,
-  fresher,
-  type Numbered,
-  type StreamMark,
-  streamMark,
-} from "../devicehost/gates.ts";
 import type { StreamBurst, StreamSenderTable, StreamSource } from "./blocks.ts";
+import { detectorRate } from "./detectorrate.ts";
+import { type StreamMark, takeNew } from "./freshness.ts";
 import type { LoadedSummary, PipePicture } from "./pipes.ts";
 
 /** On the 10 Gb/s family pipe 1 is port B. */
 const PORT_OF_PIPE = { 1: 1, 2: 0 } as const;
 
+/** What the readings have told of a unit's stream. */
+export interface StreamTold {
+  /** Per port the last summary, sender table and burst. */
+  readonly sumSeq: PerPort<StreamMark | null>;
+  readonly srcSeq: PerPort<StreamMark | null>;
+  readonly burstSeq: PerPort<StreamMark | null>;
+  /** Running byte counters of 32 bits, and the time they stand for. */
+  readonly wireAcc: PerPort<number>;
+  wireStamp?: number;
+  /** The number of the last burst. */
+  readonly eventNo: PerPort<number>;
+}
+
+const nothingTold = (): StreamTold => ({
+  sumSeq: [null, null],
+  srcSeq: [null, null],
+  burstSeq: [null, null],
+  wireAcc: [0, 0],
+  eventNo: [0, 0],
+});
+
 const SECOND_MS = 1000;
 const MOST_SENDERS = 6;
 
 export function linkReading(entry: UnitEntry, reading: Reading): void {
-  const picture = entry.streamLink;
+  const picture = entry.stream?.link;
   if (!picture) return;
+  entry.streamTold ??= nothingTold();
+  const told = entry.streamTold;
   reading.senders ??= [];
   reading.events ??= [];
   const summaries: PerPort<SecondSummary[]> = [[], []];
@@ -40,16 +58,16 @@ export function linkReading(entry: UnitEntry, reading: Reading): void {
 
   for (const pipe of picture.ports) {
     const port = PORT_OF_PIPE[pipe.pipe];
-    summaries[port] = newSeconds(entry, port, pipe.summaries);
-    reading.senders.push(...newSenders(entry, port, pipe.tables, reading.at));
-    reading.events.push(...newEvents(entry, port, pipe.bursts));
-    status[port] = statusOf(entry, port, pipe);
+    summaries[port] = newSeconds(told, port, pipe.summaries);
+    reading.senders.push(...newSenders(told, port, pipe.tables, reading.at));
+    reading.events.push(...newEvents(told, port, pipe.bursts));
+    status[port] = statusOf(entry, port, pipe, told.wireAcc[port]);
   }
 
   // The clock moves with the running byte counters, a second for a second, however late the pass is.
   const seconds = Math.max(summaries[0].length, summaries[1].length);
-  entry.wireStamp = (entry.wireStamp ?? reading.at) + seconds * SECOND_MS;
-  reading.microburstAt = entry.wireStamp;
+  told.wireStamp = (told.wireStamp ?? reading.at) + seconds * SECOND_MS;
+  reading.microburstAt = told.wireStamp;
   reading.microburst = status;
   if (seconds > 0) {
     reading.summaries = summaries;
@@ -57,36 +75,14 @@ export function linkReading(entry: UnitEntry, reading: Reading): void {
   }
 }
 
-/** The unit's clock was set back when an item that came later is so much earlier, ns. */
-const CLOCK_STEP = 1e9;
-
-/** Takes the items newer than the mark, which moves along with them. */
-function takeNew<Item extends Numbered>(
-  items: readonly Item[],
-  marks: PerPort<StreamMark | null>,
-  port: PortIndex,
-): Item[] {
-  const last = marks[port];
-  const taken = items.findLastIndex(({ sequence, ts }) => sequence === last?.seq && ts === last.ts);
-  return items.slice(taken + 1).filter((item) => {
-    const mark = marks[port];
-    const isSetBack = mark !== null && item.ts !== 0 && item.ts < mark.ts - CLOCK_STEP;
-    if (!isSetBack && !fresher(item, mark)) return false;
-    marks[port] = streamMark(item);
-    return true;
-  });
-}
-
 function newSeconds(
-  entry: UnitEntry,
+  { sumSeq, wireAcc }: StreamTold,
   port: PortIndex,
   summaries: readonly LoadedSummary[],
 ): SecondSummary[] {
-  entry.sumSeq ??= [null, null];
-  entry.wireAcc ??= [0, 0];
-  const fresh = takeNew(summaries, entry.sumSeq, port);
+  const fresh = takeNew(summaries, sumSeq, port);
   for (const { wireBytes } of fresh) {
-    entry.wireAcc[port] = (entry.wireAcc[port] + wireBytes) >>> 0;
+    wireAcc[port] = (wireAcc[port] + wireBytes) >>> 0;
   }
   return fresh.map(pageSummary);
 }
@@ -117,13 +113,12 @@ export function pageSummary(summary: LoadedSummary): SecondSummary {
 }
 
 function newSenders(
-  entry: UnitEntry,
+  { srcSeq }: StreamTold,
   port: PortIndex,
   tables: readonly StreamSenderTable[],
   readAt: number,
 ): SenderEntry[] {
-  entry.srcSeq ??= [null, null];
-  return takeNew(tables, entry.srcSeq, port).map((table, index, fresh) => ({
+  return takeNew(tables, srcSeq, port).map((table, index, fresh) => ({
     port,
     at: readAt - (fresh.length - 1 - index) * SECOND_MS,
     valid: true,
@@ -156,15 +151,13 @@ function senderRow(source: StreamSource): SenderRow {
 }
 
 function newEvents(
-  entry: UnitEntry,
+  { burstSeq, eventNo }: StreamTold,
   port: PortIndex,
   bursts: readonly StreamBurst[],
 ): BurstEvent[] {
-  entry.burstSeq ??= [null, null];
-  entry.eventNo ??= [0, 0];
-  const last = entry.eventNo[port];
-  const fresh = takeNew(bursts, entry.burstSeq, port);
-  entry.eventNo[port] += fresh.length;
+  const last = eventNo[port];
+  const fresh = takeNew(bursts, burstSeq, port);
+  eventNo[port] += fresh.length;
   return fresh.map((burst, index) => ({
     number: last + index + 1,
     port,
@@ -191,7 +184,7 @@ function newEvents(
   }));
 }
 
-function statusOf(entry: UnitEntry, port: PortIndex, pipe: PipePicture) {
+function statusOf(entry: UnitEntry, port: PortIndex, pipe: PipePicture, wireBytes: number) {
   const enabled = entry.features?.microburst[port] ?? true;
   const asked = enabled ? detectorRate(entry, port) : undefined;
   const link1g = asked ?? entry.lastSpeed?.[port] ?? pipe.burst?.link1g ?? false;
@@ -200,7 +193,7 @@ function statusOf(entry: UnitEntry, port: PortIndex, pipe: PipePicture) {
     link1g,
     active: false,
     sequence: pipe.burst?.sequence ?? 0,
-    wireBytes: entry.wireAcc?.[port] ?? 0,
+    wireBytes,
     linkBytesPerClock: link1g ? 0.8 : 8,
     saturatedClocks: pipe.summary?.saturatedClocks ?? 0,
     tierPeakBytes: pipe.peaks?.tierPeakBytes ?? [0, 0, 0, 0],

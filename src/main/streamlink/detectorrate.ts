@@ -1,0 +1,31 @@
+/** The rate that a port's microburst detector measures against. */
+
+import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
+import * as capture from "../capture.ts";
+import type { UnitEntry } from "../devicehost/entry.ts";
+
+/** Per port the last answer, and when it was asked for. */
+export interface DetectorRates {
+  readonly mbRate: PerPort<boolean | undefined>;
+  readonly mbRateAt: PerPort<number>;
+}
+
+const RATE_KEPT_MS = 2000;
+
+/**
+ * True at 1 Gb/s, false at 10 Gb/s, undefined where the unit has no such control. It changes only
+ * when someone sets it, so the answer is kept.
+ */
+export function detectorRate(
+  entry: Pick<UnitEntry, "info" | "detectorRates">,
+  port: PortIndex,
+): boolean | undefined {
+  entry.detectorRates ??= { mbRate: [undefined, undefined], mbRateAt: [-Infinity, -Infinity] };
+  const { mbRate, mbRateAt } = entry.detectorRates;
+  const now = performance.now();
+  if (now - mbRateAt[port] > RATE_KEPT_MS) {
+    mbRateAt[port] = now;
+    mbRate[port] = capture.microburstGetRate(entry.info.id, port)?.is1g;
+  }
+  return mbRate[port];
+}
