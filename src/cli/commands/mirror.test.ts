@@ -53,6 +53,16 @@ test("a slow link's frames are there to the end of the time, an idle one ends", 
   expect(recorded()).toEqual({ frames: [], links: links.map(() => 274) });
 });
 
+test("frames that the unit or its driver dropped are told", async () => {
+  const complaints = vi.spyOn(console, "error").mockReturnValue();
+  const list = join(folder, "list.json");
+  writeFileSync(list, JSON.stringify([{ hex: "55".repeat(1500) }]));
+  await run(`pktgen load --file ${list} -d 1`);
+  await run("pktgen start -d 1");
+  await run(`mirror get --file ${out} --seconds 1`);
+  expect(complaints).toHaveBeenCalledWith(expect.stringMatching(/^frames are missing .* [1-9]/));
+});
+
 test("behind a fast stream the frames' own stamps tell the end, or it is missing", () => {
   const frameAt = (seconds: number) => {
     const block = Buffer.alloc(32);

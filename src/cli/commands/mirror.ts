@@ -8,6 +8,7 @@ import { countOf } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { copyStream, outputOf } from "../streamcopy.ts";
 import { pick, type UnitDescription } from "../units.ts";
+import { countDropped } from "./mirror/dropped.ts";
 import { recording } from "./mirror/recording.ts";
 
 const DEFAULT_SECONDS = 5;
@@ -57,8 +58,14 @@ async function record(unit: UnitDescription, path: string, seconds: number): Pro
   // Under the lock, only a dead program's capture or an endpoint's watch can hold the stream.
   if (refusal && capture.memStop(unit.handle)) refusal = start(unit);
   if (refusal) return refusal;
+  const dropped = countDropped(unit.handle);
   try {
-    return await copyStream(unit, { path, seconds }, recording(unit.handle, seconds));
+    const answer = await copyStream(unit, { path, seconds }, recording(unit.handle, seconds));
+    const lost = dropped();
+    if (lost > 0) {
+      console.error(`frames are missing in the file: ${lost} were dropped, the stream is too fast`);
+    }
+    return answer;
   } finally {
     capture.mirrorStop(unit.handle);
   }
