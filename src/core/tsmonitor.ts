@@ -50,6 +50,8 @@ const SYNC_EVERY_MS = 2000;
 const READS_PER_STEP = 16;
 /** A new source of the timestamps has set them right by then. */
 const STEP_MS = 3000;
+/** What counts at last is worked off in so many steps: all at once would hold up the process. */
+const SPREAD_STEPS = 20;
 
 const NOT_ARMED = wording(
   "the memory capture would not arm - is a capture already running on this device?",
@@ -84,6 +86,8 @@ export class TsMonitor<Unit extends MonitoredUnit> {
    * found unchanged: another source makes them take a step.
    */
   #unproven: (() => void)[] = [];
+  /** What counts now, and is still to be added to the figures. */
+  #proven: (() => void)[] = [];
 
   #genRunning = false;
   /** The latch control as the unit had it, and as the run wants it. */
@@ -170,12 +174,14 @@ export class TsMonitor<Unit extends MonitoredUnit> {
     this.#bySource = perSource(() => new Stat(Math.min(window, 3600)));
     this.#syncKey = null;
     this.#unproven = [];
+    this.#proven = [];
   }
 
   /** Takes no frames for so long, because the timestamps make a step. */
   hold(ms: number): void {
     this.#holdUntil = Math.max(this.#holdUntil, performance.now() + ms);
     this.#unproven = [];
+    this.#proven = [];
     for (const spacing of this.#interfaces.values()) spacing.interrupt();
     this.#references.interrupt();
   }
@@ -184,6 +190,8 @@ export class TsMonitor<Unit extends MonitoredUnit> {
     if (!this.running) return;
     if (this.config.capture) this.#readFrames();
     if (this.latches && performance.now() >= this.#nextLatch) this.#readLatches();
+    const share = Math.ceil(this.#proven.length / SPREAD_STEPS);
+    for (const count of this.#proven.splice(0, share)) count();
   }
 
   #readFrames(): void {
@@ -230,7 +238,7 @@ export class TsMonitor<Unit extends MonitoredUnit> {
     }
     const { key } = syncSource(status, this.#ntp, hasTimingBoard(unit), this.#override);
     if (this.#syncKey !== null && key !== this.#syncKey) this.hold(STEP_MS);
-    else if (looksAtAll) for (const count of this.#unproven.splice(0)) count();
+    else if (looksAtAll) this.#proven.push(...this.#unproven.splice(0));
     this.#syncKey = key;
     this.#latch("host");
     if (status & STATUS.gpsSeen) this.#latch("gps");

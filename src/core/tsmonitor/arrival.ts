@@ -11,8 +11,8 @@ const SETTLED = 1000;
 
 interface OpenSecond {
   readonly sec: number;
-  readonly n0: number;
-  readonly u0: number;
+  /** Added up frame by frame: all at the end would hold up the process. */
+  readonly sums: SecondSums;
   /** Of each frame its number and its offset, both from the second's first. */
   readonly x: number[];
   readonly y: number[];
@@ -53,16 +53,28 @@ export class Arrival {
     const u = t - this.#period * this.#n;
     const sec = Math.floor(t / SECOND_NS);
     if (this.#open && this.#open.sec !== sec) this.#close(this.#open);
-    this.#open ??= { sec, n0: this.#n, u0: u, x: [], y: [] };
-    this.#open.x.push(this.#n - this.#open.n0);
-    this.#open.y.push(u - this.#open.u0);
+    this.#open ??= {
+      sec,
+      sums: { n0: this.#n, u0: u, c: 0, sx: 0, sy: 0, sxx: 0, sxy: 0 },
+      x: [],
+      y: [],
+    };
+    const { sums, x, y } = this.#open;
+    const [dn, du] = [this.#n - sums.n0, u - sums.u0];
+    sums.c++;
+    sums.sx += dn;
+    sums.sy += du;
+    sums.sxx += dn * dn;
+    sums.sxy += dn * du;
+    x.push(dn);
+    y.push(du);
   }
 
   /** Each second has a line through its own middle, so that a slow drift does not add up. */
   #close(open: OpenSecond): void {
     this.#open = null;
-    if (open.x.length < 2) return;
-    const sums = sumsOf(open);
+    const { sec, sums } = open;
+    if (sums.c < 2) return;
     const slope = tieSlope([...this.#sums(), sums]);
     const [mx, my] = [sums.sx / sums.c, sums.sy / sums.c];
     const residuals = open.x.map((x, i) => (open.y[i] ?? 0) - my - slope * (x - mx));
@@ -79,7 +91,7 @@ export class Arrival {
       counts.set(rounded, (counts.get(rounded) ?? 0) + 1);
     }
     const vals = Int32Array.from([...counts].flat());
-    this.#closed.push({ sec: open.sec, sums, lo, hi, ss, vals });
+    this.#closed.push({ sec, sums, lo, hi, ss, vals });
     this.#count(vals, 1);
     const gone = this.#closed.length > KEPT ? this.#closed.shift() : undefined;
     if (gone) this.#count(gone.vals, -1);
@@ -140,15 +152,3 @@ function spreadOf(seconds: readonly ClosedSecond[]): StatFigures {
  */
 const grainOf = (spread: number): number =>
   10 ** Math.max(0, Math.floor(Math.log10(spread / 1000)));
-
-function sumsOf({ n0, u0, x, y }: OpenSecond): SecondSums {
-  let [sx, sy, sxx, sxy] = [0, 0, 0, 0];
-  for (const [i, each] of x.entries()) {
-    const offset = y[i] ?? 0;
-    sx += each;
-    sy += offset;
-    sxx += each * each;
-    sxy += each * offset;
-  }
-  return { n0, u0, c: x.length, sx, sy, sxx, sxy };
-}
