@@ -7,6 +7,7 @@ import { PcapngCheck } from "../pcapngcheck.ts";
 import { answered, counted, droppedByDriver, readCounters, settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 import { DATAPATH_MBPS, loadFrames, startSending } from "./generator.ts";
+import { leftForOthers, missCable } from "./links.ts";
 import { atSpeed } from "./speed.ts";
 import { ARMED_MS, arm, drain, NO_LOOPBACK, whileCapturing } from "./stream.ts";
 import { TestRun } from "./testrun.ts";
@@ -35,6 +36,7 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
       r.check(wording("the generator accepts the frame table"), false);
       return;
     }
+    if (rung.isElsewhere) return missCable(test, r, 0);
     rungs.push(rung);
     if (rung.sagged !== null) {
       const fell = `VCCINT fell to ${rung.sagged.toFixed(3)} V at ${target} Mb/s`;
@@ -79,6 +81,8 @@ interface Rung {
   readonly crc: number;
   /** What the core supply fell to when that was too low; null when it held. */
   readonly sagged: number | null;
+  /** The ports lead to other devices. */
+  readonly isElsewhere: boolean;
 }
 
 /** A loss that says nothing of the unit. */
@@ -126,15 +130,17 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
   const lateBefore = droppedByDriver(test);
   // Which frame is missing does not matter here, and the comparison would take its time.
   const check = new PcapngCheck([], { bare: true, tag });
-  await whileCapturing(test, async () => {
+  const { stalledAt } = await whileCapturing(test, async () => {
     await arm(test, unrecorded);
     await sleep(ARMED_MS);
     startSending(test, requested, divisor);
-    await drain(test, check, { maxMs: 40_000, quietReads: 60, askEvery: 20 });
+    return drain(test, check, { maxMs: 40_000, quietReads: 60, askEvery: 20 });
   });
   const core = lowestCore(test);
   const { a, b } = counted(before, answered(await settledCounters(test)));
-  const { packets, bytes, tsSpanNs } = check.result();
+  const { packets, bytes, tsSpanNs, foreign } = check.result();
+  const arrived = a.valid + b.valid;
+  const first = { sent: requested, arrived, captured: packets, foreign };
   return {
     target,
     requested,
@@ -144,5 +150,6 @@ async function rateStep(test: SelfTest, target: number): Promise<Rung | null> {
     stream: tsSpanNs > 0 ? (bytes * 8000) / tsSpanNs : 0,
     crc: a.crcErrors + b.crcErrors,
     sagged: core < MIN_CORE ? core : null,
+    isElsewhere: leftForOthers(test, first) && stalledAt === null,
   };
 }

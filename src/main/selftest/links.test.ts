@@ -49,6 +49,18 @@ const CASES: Readonly<Record<string, Case>> = {
     result: "no loopback between the ports",
     faults: [MISSING],
   },
+  ...Object.fromEntries(
+    ["maxframe", "bandwidth"].map((only) => [
+      `far-${only}`,
+      {
+        like: "loop",
+        keys: { "wire.a": "out", "wire.b": "out" },
+        only,
+        result: "no cable between the ports",
+        faults: [MISSING],
+      },
+    ]),
+  ),
   "networked-cu": {
     like: "cu",
     keys: { "wire.a": "out", "wire.b": "out" },

@@ -47,6 +47,29 @@ export async function tLoopback(test: SelfTest, r: TestRun): Promise<void> {
   else uncabled(r);
 }
 
+interface FirstFrames {
+  readonly sent: number;
+  /** What the far port counted meanwhile; null when it did not say. */
+  readonly arrived: number | null;
+  readonly captured: number;
+  /** The frames of others that were captured. */
+  readonly foreign: number;
+}
+
+/**
+ * Whether the first frames of a run, if all were sent, left for another device. Where the far port counted
+ * just them and none was captured, it is the capture that is dead.
+ */
+export function leftForOthers(
+  test: SelfTest,
+  { sent, arrived, captured, foreign }: FirstFrames,
+): boolean {
+  if (captured > 0) test.crossed = true;
+  if (test.crossed) return false;
+  if (arrived === null) return foreign > 0;
+  return arrived < sent || (foreign > 0 && arrived > sent);
+}
+
 const uncabled = (r: TestRun): void => r.headline("no cable between the ports");
 
 /**

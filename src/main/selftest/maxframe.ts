@@ -8,6 +8,7 @@ import { PcapngCheck } from "../pcapngcheck.ts";
 import { answered, counted, readCounters, settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 import { loadRows, routeRows, startSending } from "./generator.ts";
+import { leftForOthers, missCable } from "./links.ts";
 import { atSpeed } from "./speed.ts";
 import { ARMED_MS, arm, drain, NO_LOOPBACK, whileCapturing } from "./stream.ts";
 import { TestRun } from "./testrun.ts";
@@ -20,7 +21,8 @@ export async function tMaxFrame(test: SelfTest, r: TestRun): Promise<void> {
   if (!(await atSpeed(test, r, test.topSpeed))) return;
   let largest = 0;
   for (const size of SIZES) {
-    const { pass, why } = await tryFrame(test, size);
+    const { pass, why, isElsewhere } = await tryFrame(test, size);
+    if (isElsewhere) return missCable(test, r, 0);
     if (!r.check(`carries a ${size} byte frame`, pass, why)) break;
     largest = size;
     await test.settle();
@@ -38,10 +40,14 @@ const COUNT = 50;
 /** A tenth of the datapath's rate. */
 const DIVISOR = 10;
 
-async function tryFrame(
-  test: SelfTest,
-  wireLength: number,
-): Promise<{ pass: boolean; why: string }> {
+interface Tried {
+  readonly pass: boolean;
+  readonly why: string;
+  /** The ports lead to other devices. */
+  readonly isElsewhere?: boolean;
+}
+
+async function tryFrame(test: SelfTest, wireLength: number): Promise<Tried> {
   const tag = roundTag(++test.round);
   const data = Buffer.from(Array.from({ length: wireLength - 4 }, (_, at) => at * 29));
   data.set([...tag, 0]);
@@ -62,8 +68,10 @@ async function tryFrame(
   });
   const received = counted(before, answered(await settledCounters(test))).b.valid;
 
-  const { packets } = check;
+  const { packets, foreign } = check.result();
   const sent = status?.sent ?? 0;
+  const first = { sent, arrived: received, captured: packets, foreign };
+  const isElsewhere = leftForOthers(test, first) && sent === COUNT;
   const why =
     (stalledAt !== null && `the transmit path stalled after ${stalledAt} of ${COUNT}`) ||
     (sent !== COUNT && `only ${sent} of ${COUNT} were transmitted`) ||
@@ -71,6 +79,7 @@ async function tryFrame(
     (packets !== COUNT && `${packets} of ${COUNT} reached the capture`);
   return {
     pass: !why,
+    isElsewhere,
     why: why || `${COUNT} sent, ${received} counted, ${packets} captured`,
   };
 }

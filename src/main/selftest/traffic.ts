@@ -4,11 +4,11 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
-import { type CheckResult, PcapngCheck } from "../pcapngcheck.ts";
-import { type Bank, counted, readCounters, settledCounters } from "./counters.ts";
+import { PcapngCheck } from "../pcapngcheck.ts";
+import { counted, readCounters, settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 import { loadFrames, startSending } from "./generator.ts";
-import { missCable } from "./links.ts";
+import { leftForOthers, missCable } from "./links.ts";
 import { atSpeed, type Speed } from "./speed.ts";
 import {
   ARMED_MS,
@@ -66,14 +66,9 @@ export async function tTraffic(
     `${num(total)} - ${num(cycles)} whole cycles of ${templates.length} frames, so the cycle check has something to say`,
   );
   r.note(wording("frames sent"), status ? num(status.sent) : "?");
-  if (packets > 0) test.crossed = true;
-  if (
-    !test.crossed &&
-    status?.sent === total &&
-    wentElsewhere(found, before, after, { outPort, total })
-  ) {
-    return missCable(test, r, outPort);
-  }
+  const arrived = before && after && counted(before, after)[outPort === 0 ? "b" : "a"].valid;
+  const first = { sent: total, arrived, captured: packets, foreign: found.foreign };
+  if (leftForOthers(test, first) && status?.sent === total) return missCable(test, r, outPort);
   if (stalledAt !== null) {
     r.check(
       wording("the generator kept going"),
@@ -122,22 +117,6 @@ export async function tTraffic(
     const lost = packets === total ? "none lost" : `${num(total - packets)} lost`;
     r.headline(`${num(packets)}/${num(total)} valid packets, ${lost}`);
   }
-}
-
-/**
- * Whether frames of which none was captured left for another device. Where the far port counted just
- * them, it is the capture that is dead.
- */
-function wentElsewhere(
-  { foreign }: CheckResult,
-  before: Bank | null,
-  after: Bank | null,
-  { outPort, total }: { outPort: PortIndex; total: number },
-): boolean {
-  if (!before || !after) return foreign > 0;
-  const { a, b } = counted(before, after);
-  const { valid } = outPort === 0 ? b : a;
-  return valid < total || (foreign > 0 && valid > total);
 }
 
 /** By then the unit has handed over the buffer that the last frames filled in part. */
