@@ -4,7 +4,12 @@ import type { UnitEntry } from "./devicehost/entry.ts";
 import * as features from "./features.ts";
 
 /** A unit whose firmware turns both detectors on at every write of its function mask. */
-const unit = vi.hoisted(() => ({ mask: 0x25, detectors: [false, false], switched: 0 }));
+const unit = vi.hoisted(() => ({
+  mask: 0x25,
+  detectors: [false, false],
+  switched: 0,
+  refuses: false,
+}));
 
 vi.mock("./device/index.ts", () => ({
   featureMask(_device: unknown, raise: number, clear = 0) {
@@ -17,6 +22,7 @@ vi.mock("./device/index.ts", () => ({
     clearPeaks ? null : { enabled: unit.detectors[port] },
   microburstEnable(_device: unknown, port: number, on: boolean) {
     unit.switched++;
+    if (unit.refuses) return false;
     unit.detectors[port] = on;
     return true;
   },
@@ -30,7 +36,7 @@ const status = (...enabled: boolean[]) =>
 
 beforeEach(() => {
   mac = `unit ${macs++}`;
-  Object.assign(unit, { mask: 0x25, detectors: [false, false], switched: 0 });
+  Object.assign(unit, { mask: 0x25, detectors: [false, false], switched: 0, refuses: false });
 });
 
 test("a port's detector runs alone, and the function rests when none is watched", () => {
@@ -82,4 +88,17 @@ test("the choice is put back after the unit has changed it", () => {
   unit.switched = 0;
   features.restore(entry);
   expect([unit.detectors, unit.switched]).toEqual([[false, true], 1]);
+});
+
+test("a choice that the unit refuses is none, and the status tells what it does", () => {
+  const entry = found();
+  unit.refuses = true;
+  expect(features.set(entry, "microburst", 0, true)).toBe(false);
+  expect([unit.mask, features.stateOf(entry)]).toEqual([0x25, { microburst: [false, false] }]);
+
+  unit.refuses = false;
+  features.set(entry, "microburst", 0, true);
+  unit.refuses = true;
+  expect(features.set(entry, "microburst", 0, false)).toBe(false);
+  expect(features.reconcile(entry, status(false, false))).toEqual(status(false, false));
 });

@@ -37,23 +37,26 @@ export const set: HostOperation<"featureSet", Unit> = (unit, feature, port, on) 
   return FEATURES[feature as keyof typeof FEATURES](unit, port, on);
 };
 
-function setDetector(unit: Unit, port: number, on: boolean): DetectorChoice {
+/** False when the unit refuses: then all stays as it was. */
+function setDetector(unit: Unit, port: number, on: boolean): DetectorChoice | false {
   const state = stateOf(unit);
   const [a, b] = state.microburst;
-  state.microburst = port ? [a, Boolean(on)] : [Boolean(on), b];
+  const choice: PerPort<boolean> = port ? [a, Boolean(on)] : [Boolean(on), b];
 
   if (on) device.featureMask(unit.device, DETECTORS);
-  switchBoth(unit, state.microburst);
+  const taken = switchBoth(unit, choice)[port ? 1 : 0];
+  if (taken) {
+    state.microburst = choice;
+    if (unit.info.mac !== null) wanted.set(unit.info.mac, [...choice]);
+  }
   if (!state.microburst.includes(true)) device.featureMask(unit.device, 0, DETECTORS);
-
-  if (unit.info.mac !== null) wanted.set(unit.info.mac, [...state.microburst]);
-  return state;
+  return taken && state;
 }
 
-function switchBoth(unit: Unit, [a, b]: PerPort<boolean>): void {
-  device.microburstEnable(unit.device, 0, a);
-  device.microburstEnable(unit.device, 1, b);
-}
+const switchBoth = ({ device: unit }: Unit, [a, b]: PerPort<boolean>): PerPort<boolean> => [
+  device.microburstEnable(unit, 0, a),
+  device.microburstEnable(unit, 1, b),
+];
 
 /** Looks at a unit just found: nothing is turned on that nobody asked for. */
 export function quiet(unit: Unit): DetectorChoice {
@@ -86,8 +89,7 @@ export function reconcile(
   for (const [port, on] of choice.entries()) {
     const found = status[port];
     if (!found || found.enabled === on) continue;
-    device.microburstEnable(unit.device, port, on);
-    found.enabled = on;
+    if (device.microburstEnable(unit.device, port, on)) found.enabled = on;
   }
   unit.features = { microburst: [...choice] };
   return status;
