@@ -60,13 +60,18 @@ test("a unit whose reads all run into their time-outs does not silence the other
   const id = host.idOf(COPPER);
   await soon(() => expect(host.lastReading(id)?.links?.a).toBe(true));
   simSet("tap", "latency", 2000);
-  const since = performance.now();
+  let [heardAt, silence] = [performance.now(), 0];
+  host.process.on("message", () => {
+    const now = performance.now();
+    silence = Math.max(silence, now - heardAt);
+    heardAt = now;
+  });
   const errors = () => host.readings.map(({ error }) => error);
   await soon(() => expect(errors()).toContain("the unit answers too slowly"));
   host.readings.length = 0;
   await soon(() => expect(host.lastReading(id)?.counters).toHaveLength(16));
   // The application ends a host that is silent for ten seconds.
-  expect(performance.now() - since).toBeLessThan(9000);
+  expect(silence).toBeLessThan(9000);
 });
 
 test("the first reading after a port was switched to 1 Gb/s says so", async () => {
