@@ -163,7 +163,7 @@ test("sender tables that come together are a second apart", () => {
 test("a port is measured at its own rate once that is known", () => {
   const entry = unitEntry();
   expect(pass(entry).microburst?.[0]).toMatchObject({ bytesPerClock: 8, windowScale: 1 });
-  entry.lastSpeed = [true, null];
+  entry.lastFound = { speed: [true, null], modTick: 0 };
   expect(pass(entry).microburst?.[0]).toMatchObject({ bytesPerClock: 0.8, windowScale: 8 });
 
   entry.features = { microburst: [true, false] };

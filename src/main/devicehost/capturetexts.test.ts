@@ -69,7 +69,7 @@ describe("the clock sentence", () => {
 
 test("a file names the unit, the versions and each port's speed", () => {
   const entry = unit();
-  entry.lastSpeed = [true, null];
+  entry.lastFound = { speed: [true, null], modTick: 0 };
   expect(captureMetadata(entry, HANDLE, { rawFrame: true, comment: "lab 3" })).toMatchObject({
     fcsLen: 0,
     speedA: 1e9,

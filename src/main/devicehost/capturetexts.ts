@@ -60,7 +60,7 @@ export function captureMetadata(
       ...(typeof oneGig === "boolean" ? [oneGig ? "1 Gb/s" : "10 Gb/s"] : []),
       ...(config.rawFrame ? ["full frames with preamble"] : []),
     ].join(", ");
-  const [a, b] = entry.lastSpeed ?? [];
+  const [a, b] = entry.lastFound?.speed ?? [];
   return {
     // The library decides by the unit's own setting whether frames still carry their FCS.
     fcsLen: 0,

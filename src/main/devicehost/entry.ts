@@ -11,6 +11,7 @@ import type { StreamTold } from "../streamlink/readings.ts";
 import type { Drained } from "../streamlink.ts";
 import type { FiguresTaken } from "./detectors.ts";
 import type { DiskRun } from "./diskrun.ts";
+import type { LastFound } from "./reading.ts";
 import type { Renewals } from "./renewals.ts";
 import type { FirmwareUpdate } from "./update.ts";
 
@@ -34,10 +35,9 @@ export interface UnitEntry {
   writer?: "here" | "elsewhere" | null;
   writtenSince?: number;
 
-  // memcapture, and the background lookup of the reading
+  // memcapture
   /** The capture handle; 0 is one. */
   ddHandle?: number | null;
-  ddPending?: boolean;
   memRefused?: string | null;
   memPreemptible?: boolean;
   ringFlushes?: number;
@@ -92,13 +92,7 @@ export interface UnitEntry {
   dueAt?: Record<string, number>;
 
   // reading
-  pktgenLast?: { running: boolean; sent: number } | null;
-  lastSpeedMode?: PerPort<boolean>;
-  /** Per port true at 1 Gb/s, false at 10 Gb/s, null when not known. */
-  lastSpeed?: PerPort<boolean | null>;
-  modTick?: number;
-  lastMod?: PerPort<boolean>;
-  lastOther?: boolean;
+  lastFound?: LastFound;
 
   // detectors
   detectorFigures?: FiguresTaken;

@@ -29,6 +29,24 @@ export type Lap = (group: "links" | "counters" | "speed" | "stream" | "capture")
 
 const BOTH = [0, 1] as const;
 
+/** What the readings found last: it is carried until its time has come again, or compared. */
+export interface LastFound {
+  pktgen?: Reading["pktgen"] | null;
+  speedMode?: PerPort<boolean>;
+  /** Per port true at 1 Gb/s, false at 10 Gb/s, null when not known. */
+  speed: PerPort<boolean | null>;
+  modules?: PerPort<boolean>;
+  /** Readings of a 10 Gb/s unit so far. */
+  modTick: number;
+  /** A capture ran that was started outside the Manager. */
+  other?: boolean;
+}
+
+function lastOf(entry: UnitEntry): LastFound {
+  entry.lastFound ??= { speed: [null, null], modTick: 0 };
+  return entry.lastFound;
+}
+
 export function readUnit(entry: UnitEntry, lap: Lap): Reading {
   const reading: Reading = { id: entry.info.id, at: Date.now() };
   try {
@@ -55,10 +73,11 @@ const GENERATOR_PERIOD_MS = 5000;
 /** The capture firmware has no generator, and its status register reads as running. */
 function readGenerator(entry: UnitEntry, reading: Reading): void {
   if (entry.info.fpgaKind !== "generator") return;
+  const last = lastOf(entry);
   if (due(entry, "generator", GENERATOR_PERIOD_MS)) {
-    entry.pktgenLast = device.pktgenStatus(entry.device, 0);
+    last.pktgen = device.pktgenStatus(entry.device, 0);
   }
-  if (entry.pktgenLast) reading.pktgen = entry.pktgenLast;
+  if (last.pktgen) reading.pktgen = last.pktgen;
 }
 
 /** Inline tap or two SPAN ports. */
@@ -93,30 +112,32 @@ function readDevice(entry: UnitEntry, reading: Reading, lap: Lap): void {
 }
 
 function readSpeed(entry: UnitEntry, reading: Reading): void {
+  const last = lastOf(entry);
   if (due(entry, "speed", SPEED_PERIOD_MS)) {
     reading.speedMode = device.speedMode(entry.device);
-    if (reading.speedMode) entry.lastSpeedMode = reading.speedMode;
-  } else if (entry.lastSpeedMode) {
-    reading.speedMode = entry.lastSpeedMode;
+    if (reading.speedMode) last.speedMode = reading.speedMode;
+  } else if (last.speedMode) {
+    reading.speedMode = last.speedMode;
   }
   const [a = null, b = null] = reading.speedMode ?? [];
   const now: PerPort<boolean | null> = [a, b];
   for (const port of BOTH) {
-    const was = entry.lastSpeed?.[port] ?? null;
+    const was = last.speed[port];
     if (was !== null && now[port] !== null && now[port] !== was) {
       const speed = now[port] ? "1" : "10";
       logEvent(entry, PORTS[port], wording("Speed changed to {speed} Gb/s"), { speed });
     }
   }
-  entry.lastSpeed = now;
+  last.speed = now;
 }
 
 const MODULE_PASSES = 5;
 
 function readModules(entry: UnitEntry, reading: Reading): void {
-  entry.modTick = (entry.modTick ?? 0) + 1;
-  if (entry.modTick % MODULE_PASSES === 0) {
-    const was = entry.lastMod;
+  const last = lastOf(entry);
+  last.modTick++;
+  if (last.modTick % MODULE_PASSES === 0) {
+    const was = last.modules;
     const now: PerPort<boolean> = [hasModule(entry, 0), hasModule(entry, 1)];
     for (const port of BOTH) {
       if (was && was[port] !== now[port]) {
@@ -124,9 +145,9 @@ function readModules(entry: UnitEntry, reading: Reading): void {
         logEvent(entry, PORTS[port], message);
       }
     }
-    entry.lastMod = now;
+    last.modules = now;
   }
-  if (entry.lastMod) reading.modules = [...entry.lastMod];
+  if (last.modules) reading.modules = [...last.modules];
 }
 
 function hasModule(entry: UnitEntry, port: number): boolean {
@@ -137,7 +158,8 @@ function hasModule(entry: UnitEntry, port: number): boolean {
 function readCapture(entry: UnitEntry, reading: Reading): void {
   const handle = entry.ddHandle;
   if (!memcapture.hasHandle(handle)) {
-    findHandle(entry);
+    // The library knows a unit's handle about a second after it lists the unit.
+    memcapture.ddHandleOf(entry).catch(() => {});
     return;
   }
   reading.capture = capture.ddStatus(handle);
@@ -149,18 +171,6 @@ function readCapture(entry: UnitEntry, reading: Reading): void {
   if (entry.info.gps) reading.timing = capture.timingStatus(handle);
   readCaptureState(entry, handle, reading);
   if (running && !driverAtLeast(entry, STATS_DRIVER)) pushCaptureStats(entry, handle, reading);
-}
-
-/** The library knows a unit's handle about a second after it lists the unit. */
-function findHandle(entry: UnitEntry): void {
-  if (entry.ddPending) return;
-  entry.ddPending = true;
-  memcapture
-    .ddHandleOf(entry)
-    .catch(() => {})
-    .finally(() => {
-      entry.ddPending = false;
-    });
 }
 
 /** The capture that runs on the unit, whichever program started it. */
@@ -175,8 +185,9 @@ function readCaptureState(entry: UnitEntry, handle: number, reading: Reading): v
   const kind = state.kind === "memory" && !inMemory ? "none" : state.kind;
   reading.captureState = { ...state, kind, orphan: inMemory && !isHeld };
 
+  const last = lastOf(entry);
   const elsewhere = inMemory && !reading.capture?.running;
-  if (entry.lastOther !== undefined && entry.lastOther !== elsewhere) {
+  if (last.other !== undefined && last.other !== elsewhere) {
     const message = wording(
       elsewhere
         ? "A capture started outside the Manager"
@@ -184,5 +195,5 @@ function readCaptureState(entry: UnitEntry, handle: number, reading: Reading): v
     );
     logEvent(entry, "Capture", message);
   }
-  entry.lastOther = elsewhere;
+  last.other = elsewhere;
 }

@@ -187,7 +187,7 @@ function newEvents(
 function statusOf(entry: UnitEntry, port: PortIndex, pipe: PipePicture, wireBytes: number) {
   const enabled = entry.features?.microburst[port] ?? true;
   const asked = enabled ? detectorRate(entry, port) : undefined;
-  const link1g = asked ?? entry.lastSpeed?.[port] ?? pipe.burst?.link1g ?? false;
+  const link1g = asked ?? entry.lastFound?.speed[port] ?? pipe.burst?.link1g ?? false;
   const status = {
     enabled,
     link1g,
