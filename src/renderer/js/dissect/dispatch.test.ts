@@ -199,6 +199,7 @@ it("shows no protocol that only shares a number with the frame's own", () => {
     ["GVRP", llc("424203"), "eth llc data"],
     ["CLNP", llc("fefe03 81"), "eth llc data"],
     ["ES-IS", llc("fefe03 82"), "eth llc data"],
+    ["IPv6 behind LLC", llc("fefe03 8e"), "eth llc data"],
     ["an 802.3 frame to an address of AFDX", llc("424203", "03 00 00 00 00 01"), "eth llc data"],
   ];
   for (const [name, frame, keys] of cases) {
@@ -208,7 +209,8 @@ it("shows no protocol that only shares a number with the frame's own", () => {
 
 it("finds the Ethernet frame in L2TPv3 behind a cookie of any size", () => {
   const inner = [
-    ether(0x0806, new Uint8Array(46)),
+    ether(0x0806, fromHex(`0001 0800 0604 0001 ${"00".repeat(38)}`)),
+    ether(0x8100, fromHex(`0007 0800 ${"00".repeat(42)}`)),
     ether(39, fromHex(`fefe03 83 ${"00".repeat(35)}`)),
   ];
   for (const cookie of ["", "01020304", "0102030405060708"]) {

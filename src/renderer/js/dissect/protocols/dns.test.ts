@@ -29,13 +29,20 @@ describe("DNS", () => {
     expect(valueAt(layers, "/dns/ans0")).toBe("a.bc: type A, 192.0.2.1");
   });
 
-  it("has the pointer in an NSEC record's data follow a longer name before it", () => {
-    const next = fromHex("0178 00 002f 0001 00000078 0007 c016 0003 800000");
-    const head = fromHex("1234 8400 0001 0001 0000 0000");
-    const frame = udp(49152, join(head, QUESTION, next), 53);
-    const longer = retype(frame, "/dns/query/qname", join([1], "a", [3], "bcd", [0]));
-    expect(longer.slice(-7)).toEqual(fromHex("c017 0003 800000"));
-  });
+  it.each([
+    ["NSEC", "002f", "c016 0003 800000", "c017 0003 800000"],
+    ["RP", "0011", "c016 0178c016", "c017 0178c017"],
+  ])(
+    "has the pointers in a record's data follow a longer name before it: %s",
+    (_, type, data, after) => {
+      const rdata = fromHex(data);
+      const record = join(fromHex(`0178 00 ${type} 0001 00000078`), be(2, rdata.length), rdata);
+      const head = fromHex("1234 8400 0001 0001 0000 0000");
+      const frame = udp(49152, join(head, QUESTION, record), 53);
+      const longer = retype(frame, "/dns/query/qname", join([1], "a", [3], "bcd", [0]));
+      expect(longer.slice(-rdata.length)).toEqual(fromHex(after));
+    },
+  );
 
   it("types names as bytes that their text does not stand for", () => {
     for (const name of ["03 612e62 00", "02 61ff 00"]) {

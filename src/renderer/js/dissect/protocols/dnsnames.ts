@@ -49,14 +49,23 @@ const HEADER = 12;
 const QUESTION_TAIL = 4;
 const RECORD_TAIL = 10;
 
-/** The records whose data has names in it: the bytes before the first, and how many there are. */
+/**
+ * The records whose data has names in it that may be pointers (RFC 1035; RFC 6762, 18.14): the bytes
+ * before the first, and how many there are.
+ */
 const NAMES_IN = new Map<number, readonly [before: number, names: number]>([
   [2, [0, 1]],
   [5, [0, 1]],
   [6, [0, 2]],
   [12, [0, 1]],
   [15, [2, 1]],
+  [17, [0, 2]],
+  [18, [2, 1]],
+  [21, [2, 1]],
+  [26, [2, 2]],
   [33, [6, 1]],
+  [36, [2, 1]],
+  [39, [0, 1]],
   [47, [0, 1]],
 ]);
 

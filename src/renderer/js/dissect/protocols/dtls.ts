@@ -17,6 +17,9 @@ const CONTENT = new Map([
 ]);
 const HANDSHAKE_RECORD = 22;
 
+/** From here on a record of version 1.3: what its short header holds is encrypted, or for the two ends. */
+const SHORT_HEADER = 32;
+
 const VERSIONS = new Map([
   [0xfeff, "DTLS 1.0"],
   [0xfefd, "DTLS 1.2"],
@@ -59,6 +62,10 @@ export const dtls: Dissector = (ctx, at, end) => {
   const type = f[at] ?? 0;
   const title = `Datagram Transport Layer Security, ${nameOf(CONTENT, type) ?? type}`;
   const made = push(ctx, layer("dtls", title, at, end - at));
+  if (type >= SHORT_HEADER) {
+    made.children.push(data(f, at, end));
+    return;
+  }
   let o = readSpec(f, made, at, end, HEADER);
   let rest = "Data";
   // From the second epoch on everything is encrypted.

@@ -6,9 +6,8 @@ import { tlvs } from "./tlvs.ts";
 
 // Intermediate System to Intermediate System: ISO/IEC 10589.
 
-/** Other protocols of the OSI network layer, by their first byte. */
-const CLNP = 0x81;
-const ES_IS = 0x82;
+/** Protocols of the OSI network layer tell themselves apart by their first byte. */
+const IS_IS = 0x83;
 
 const PDU = new Map([
   [15, "L1 HELLO"],
@@ -64,7 +63,7 @@ const NAMES = new Map([
 
 export const isis: Dissector = (ctx, at, end) => {
   const { f } = ctx;
-  if (f[at] === CLNP || f[at] === ES_IS) {
+  if (f[at] !== IS_IS) {
     asData(ctx, at, end);
     return;
   }

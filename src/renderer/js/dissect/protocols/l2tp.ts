@@ -14,7 +14,12 @@ const SESSION: readonly SpecRow[] = [["sid", "Session ID", 4]];
 const SESSION_LEN = 4;
 const ETHERNET_BRIDGING = 0x6558;
 
-const COOKIES = [4, 0, 8] as const;
+/**
+ * A frame's tag or its ARP holds a second type four bytes behind the first, but an address rarely one
+ * before it: so the shortest cookie that leads to a type is it.
+ */
+const COOKIES = [0, 4, 8] as const;
+const USUAL_COOKIE = 4;
 const ETHERNET_TYPE_AT = 12;
 
 const leadsToType = (f: Uint8Array, at: number) => {
@@ -33,7 +38,7 @@ function cookieLen(f: Uint8Array, at: number, end: number): number {
   return (
     fits.find((size) => leadsToType(f, typeAt(size))) ??
     fits.find((size) => leadsToLlc(f, typeAt(size), end)) ??
-    COOKIES[0]
+    USUAL_COOKIE
   );
 }
 
