@@ -62,12 +62,12 @@ test("a stable gigabit port is tested once per link-up, one port at a time", asy
 
   await end(GOOD);
   await check(2, 2);
-  expect(entry.cable?.result[0]).toMatchObject({ ...GOOD, auto: true });
+  expect(entry.cableTests?.automatic?.result[0]).toMatchObject({ ...GOOD, auto: true });
   expect(tested()).toEqual([0, 1]);
 
   await end(null);
   await checks(400, 2, 2);
-  expect(entry.cable?.result[1]).toBeNull();
+  expect(entry.cableTests?.automatic?.result[1]).toBeNull();
   expect(tested()).toEqual([0, 1]);
 
   // Seen off its speed and back, the port may be tested again.

@@ -5,25 +5,50 @@
 
 import * as memcapture from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
-import type { PortIndex } from "../../core/shared/ports.ts";
-import type { Reading } from "../../core/shared/reading.ts";
+import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
+import type { CableTestReading, Reading } from "../../core/shared/reading.ts";
 import * as capture from "../capture.ts";
-import type { CableState, UnitEntry } from "./entry.ts";
+import type { UnitEntry } from "./entry.ts";
 
 const GIGABIT = 2;
 const CABLE_STABLE_POLLS = 3;
 const CABLE_COOLDOWN_MS = 300_000;
 
+export interface CableTests {
+  /** Under way because the user asked for them. */
+  manual: number;
+  /** On a unit that can be tested, from its first reading on. */
+  automatic?: AutomaticTests;
+}
+
+interface AutomaticTests {
+  /** Checks in a row that found the port at 1 Gb/s. */
+  readonly stable: PerPort<number>;
+  /** The port may be tested: it was seen off 1 Gb/s since its last test. */
+  readonly armed: PerPort<boolean>;
+  readonly lastRun: PerPort<number>;
+  /** A test is being considered: its costly checks wait for their answers. */
+  checking: boolean;
+  running: boolean;
+  readonly result: PerPort<CableTestReading | null>;
+}
+
+function testsOf(entry: UnitEntry): CableTests {
+  entry.cableTests ??= { manual: 0 };
+  return entry.cableTests;
+}
+
 /** While the PHY tests, its link registers read back meaningless. */
-export function cableTestRuns(entry: UnitEntry): boolean {
-  return Boolean(entry.cable?.running || entry.manualCableTests);
+export function cableTestRuns({ cableTests }: UnitEntry): boolean {
+  return Boolean(cableTests?.manual || cableTests?.automatic?.running);
 }
 
 /** Started by every full reading and not waited for. */
 export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promise<void> {
   // This copper PHY is the one that carries the cable test.
   if (!(entry.info.opts & CAPABILITY.phyVSC8502) || !rj45) return;
-  entry.cable ??= {
+  const tests = testsOf(entry);
+  tests.automatic ??= {
     stable: [0, 0],
     armed: [true, true],
     lastRun: [-Infinity, -Infinity],
@@ -31,7 +56,7 @@ export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promi
     running: false,
     result: [null, null],
   };
-  const { cable } = entry;
+  const cable = tests.automatic;
   if (cableTestRuns(entry)) return;
 
   for (const port of [0, 1] as const) {
@@ -55,7 +80,7 @@ export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promi
   if (port !== undefined) await runTest(cable, handle, port);
 }
 
-function isDue(cable: CableState, port: PortIndex): boolean {
+function isDue(cable: AutomaticTests, port: PortIndex): boolean {
   return (
     cable.armed[port] &&
     cable.stable[port] >= CABLE_STABLE_POLLS &&
@@ -77,7 +102,7 @@ function savesEnergy(handle: number, port: PortIndex): boolean {
   return eee?.Local100BASETX === 1 || eee?.Local1000BASET === 1;
 }
 
-async function runTest(cable: CableState, handle: number, port: PortIndex): Promise<void> {
+async function runTest(cable: AutomaticTests, handle: number, port: PortIndex): Promise<void> {
   cable.armed[port] = false;
   cable.lastRun[port] = performance.now();
   cable.running = true;
@@ -95,11 +120,12 @@ export async function manualCableTest(
   handle: number,
   port: number,
 ): Promise<capture.CableTest | null> {
-  if (entry.cable) entry.cable.lastRun[port ? 1 : 0] = performance.now();
-  entry.manualCableTests = (entry.manualCableTests ?? 0) + 1;
+  const tests = testsOf(entry);
+  if (tests.automatic) tests.automatic.lastRun[port ? 1 : 0] = performance.now();
+  tests.manual++;
   try {
     return await capture.cableTest1G(handle, port);
   } finally {
-    entry.manualCableTests--;
+    tests.manual--;
   }
 }

@@ -4,15 +4,18 @@ import type { GpsState } from "../../core/gpsnmea.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { DetectorChoice } from "../../core/shared/microburst.ts";
 import type { PerPort } from "../../core/shared/ports.ts";
-import type { CableTestReading, Event, LinkReading } from "../../core/shared/reading.ts";
+import type { Event } from "../../core/shared/reading.ts";
 import type { Device } from "../device/index.ts";
 import type { DetectorRates } from "../streamlink/detectorrate.ts";
 import type { StreamTold } from "../streamlink/readings.ts";
 import type { Drained } from "../streamlink.ts";
+import type { CableTests } from "./cabletest.ts";
 import type { FiguresTaken } from "./detectors.ts";
 import type { DiskRun } from "./diskrun.ts";
+import type { LinkHistory } from "./links.ts";
 import type { LastFound } from "./reading.ts";
 import type { Renewals } from "./renewals.ts";
+import type { LinkTrace, RailTrace } from "./traces.ts";
 import type { FirmwareUpdate } from "./update.ts";
 
 /**
@@ -84,9 +87,7 @@ export interface UnitEntry {
   backoffMs?: number;
 
   // links
-  lastLinks?: LinkReading;
-  linkDoubt?: { a: boolean; b: boolean };
-  linkClock?: PerPort<LinkClock>;
+  linkHistory?: LinkHistory;
 
   // due
   dueAt?: Record<string, number>;
@@ -98,15 +99,11 @@ export interface UnitEntry {
   detectorFigures?: FiguresTaken;
 
   // cabletest
-  cable?: CableState;
-  /** Tests under way that the user asked for. */
-  manualCableTests?: number;
+  cableTests?: CableTests;
 
   // traces
-  railBase?: number;
-  railLow?: boolean;
-  railSaid?: number;
-  linkTraced?: LinkTrace;
+  linkTrace?: LinkTrace;
+  railTrace?: RailTrace;
 
   // streamlink
   stream?: Drained;
@@ -114,39 +111,11 @@ export interface UnitEntry {
   detectorRates?: DetectorRates;
 }
 
-export interface LinkClock {
-  /** ms since the process began, 0 while the port is down */
-  upSince: number;
-  /** ms since the process began, 0 when the port has not gone down since it was last up */
-  downAt: number;
-  lastDownMs: number;
-}
-
 /** Frames per port since a capture's first second; null where the unit cannot tell the ports apart. */
 export interface PortCounts {
   received: PerPort<number>;
   accepted: PerPort<number>;
   dropped: PerPort<number | null>;
-}
-
-export interface CableState {
-  /** Checks in a row that found the port at 1 Gb/s. */
-  stable: PerPort<number>;
-  /** The port may be tested: it was seen off 1 Gb/s since its last test. */
-  armed: PerPort<boolean>;
-  lastRun: PerPort<number>;
-  /** A test is being considered: its costly checks wait for their answers. */
-  checking: boolean;
-  running: boolean;
-  result: PerPort<CableTestReading | null>;
-}
-
-/** A unit's links as the trace last wrote them, with the FPGA's own registers. */
-export interface LinkTrace {
-  a: boolean;
-  b: boolean;
-  reg: number | null;
-  speed: number | null;
 }
 
 /** It answered slowly just now, and is asked only what the user wants of it. */

@@ -5,22 +5,47 @@ import type { LinkReading, Reading } from "../../core/shared/reading.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { cableTestRuns } from "./cabletest.ts";
-import { isLeftAlone, type LinkClock, type UnitEntry } from "./entry.ts";
+import { isLeftAlone, type UnitEntry } from "./entry.ts";
 import { logEvent, PORTS } from "./events.ts";
 import type { Lap } from "./reading.ts";
 import { linkTrace, railTrace } from "./traces.ts";
 
+export interface LinkHistory {
+  last: LinkReading | null;
+  /** The port read down once, and is still called up. */
+  doubt: { a: boolean; b: boolean };
+  readonly clock: PerPort<LinkClock>;
+}
+
+interface LinkClock {
+  /** ms since the process began, 0 while the port is down */
+  upSince: number;
+  /** ms since the process began, 0 when the port has not gone down since it was last up */
+  downAt: number;
+  lastDownMs: number;
+}
+
+const stoppedClock = (): LinkClock => ({ upSince: 0, downAt: 0, lastDownMs: 0 });
+
+function historyOf(entry: UnitEntry): LinkHistory {
+  entry.linkHistory ??= {
+    last: null,
+    doubt: { a: false, b: false },
+    clock: [stoppedClock(), stoppedClock()],
+  };
+  return entry.linkHistory;
+}
+
 export function readLinks(entry: UnitEntry, reading: Reading, lap: Lap): void {
   const links = linksOf(entry);
   reading.links = links;
-  if (links) entry.lastLinks = links;
   if (links?.rj45) reading.rj45 = links.rj45;
   lap("links");
   if (links) linkTrace(entry, links);
   lap("links");
   railTrace(entry);
   if (links) followLinks(entry, [links.a, links.b]);
-  const { a = false, b = false } = entry.linkDoubt ?? {};
+  const { a, b } = historyOf(entry).doubt;
   if (a || b) setTimeout(() => lookAgain(entry), SECOND_LOOK_MS).unref();
 }
 
@@ -30,36 +55,37 @@ const SECOND_LOOK_MS = 100;
 function lookAgain(entry: UnitEntry): void {
   const links = isLeftAlone(entry) ? null : linksOf(entry);
   if (!links) return;
-  entry.lastLinks = links;
   linkTrace(entry, links);
   followLinks(entry, [links.a, links.b]);
 }
 
 /** The registers mean nothing while the PHY tests a cable: the last links stand meanwhile. */
 function linksOf(entry: UnitEntry): LinkReading | null {
-  if (entry.lastLinks && cableTestRuns(entry)) return entry.lastLinks;
+  const history = historyOf(entry);
+  if (history.last && cableTestRuns(entry)) return history.last;
   const read = device.links(entry.device);
-  return read && debounce(entry, read);
+  if (read) history.last = debounce(history, read);
+  return read && history.last;
 }
 
 /**
  * A port that was up is down only when two samples in a row say so: a 10 Gb/s port reads down for an
  * instant on every stray control byte. A port that comes up is never delayed.
  */
-function debounce(entry: UnitEntry, read: LinkReading): LinkReading {
+function debounce(history: LinkHistory, read: LinkReading): LinkReading {
   const doubt = { a: false, b: false };
   for (const port of ["a", "b"] as const) {
-    doubt[port] = !read[port] && Boolean(entry.lastLinks?.[port]) && !entry.linkDoubt?.[port];
+    doubt[port] = !read[port] && Boolean(history.last?.[port]) && !history.doubt[port];
   }
-  entry.linkDoubt = doubt;
+  history.doubt = doubt;
   return { ...read, a: read.a || doubt.a, b: read.b || doubt.b };
 }
 
 function followLinks(entry: UnitEntry, up: PerPort<boolean>): void {
   const now = performance.now();
-  entry.linkClock ??= [stoppedClock(), stoppedClock()];
+  const clocks = historyOf(entry).clock;
   for (const port of [0, 1] as const) {
-    const clock = entry.linkClock[port];
+    const clock = clocks[port];
     if (up[port] && clock.upSince === 0) {
       clock.upSince = now;
       if (clock.downAt !== 0) clock.lastDownMs = now - clock.downAt;
@@ -73,13 +99,9 @@ function followLinks(entry: UnitEntry, up: PerPort<boolean>): void {
   }
 }
 
-function stoppedClock(): LinkClock {
-  return { upSince: 0, downAt: 0, lastDownMs: 0 };
-}
-
 export function clockReading(entry: UnitEntry): Reading["linkClock"] {
   const now = performance.now();
-  const [a, b] = entry.linkClock ?? [stoppedClock(), stoppedClock()];
+  const [a, b] = historyOf(entry).clock;
   const read = ({ upSince, lastDownMs }: LinkClock) => ({
     upMs: upSince === 0 ? 0 : Math.round(now - upSince),
     lastDownMs: Math.round(lastDownMs),

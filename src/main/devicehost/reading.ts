@@ -91,9 +91,10 @@ function readMode(entry: UnitEntry, reading: Reading): void {
 function readDevice(entry: UnitEntry, reading: Reading, lap: Lap): void {
   lap("links");
   readLinks(entry, reading, lap);
-  if (entry.cable) {
-    reading.cableTest = [...entry.cable.result];
-    reading.cableTestRunning = entry.cable.running;
+  const cable = entry.cableTests?.automatic;
+  if (cable) {
+    reading.cableTest = [...cable.result];
+    reading.cableTestRunning = cable.running;
   }
   reading.linkClock = clockReading(entry);
   lap("links");

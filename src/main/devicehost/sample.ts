@@ -60,8 +60,8 @@ function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {
     id: entry.info.id,
     at: Date.now(),
     selfTest: true,
-    links: entry.lastLinks ?? null,
-    rj45: entry.lastLinks?.rj45,
+    links: entry.linkHistory?.last ?? null,
+    rj45: entry.linkHistory?.last?.rj45,
     ...more,
   };
   post({ kind: "sample", payload });

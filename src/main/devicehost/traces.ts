@@ -8,11 +8,19 @@ import { wording } from "../../core/shared/wording.ts";
 import { replaceFile } from "../../core/tempfiles.ts";
 import * as device from "../device/index.ts";
 import { isDue, renew, SPEED_PERIOD_MS } from "./due.ts";
-import type { LinkTrace, UnitEntry } from "./entry.ts";
+import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
 
 /** Outside tools watch this file. */
 const LINKSTATE_FILE = process.env.KELVANE_LINKSTATE || join(tmpdir(), "kelvane-linkstate.json");
+
+/** A unit's links as the trace last wrote them, with the FPGA's own registers. */
+export interface LinkTrace {
+  a: boolean;
+  b: boolean;
+  reg: number | null;
+  speed: number | null;
+}
 
 /** The links of every unit seen by this process, by MAC. */
 const linkState: Record<string, LinkTrace & { at: number; fpga: number }> = {};
@@ -23,7 +31,7 @@ const LINK_BITS = 0x03;
 export function linkTrace(entry: UnitEntry, links: LinkReading): void {
   const { mac, tenG, fpga } = entry.info;
   if (mac === null) return;
-  const was = entry.linkTraced;
+  const was = entry.linkTrace;
   const now: LinkTrace = {
     a: links.a,
     b: links.b,
@@ -42,7 +50,7 @@ export function linkTrace(entry: UnitEntry, links: LinkReading): void {
     ];
     console.log(parts.join(" "));
   }
-  entry.linkTraced = now;
+  entry.linkTrace = now;
   linkState[mac] = { ...now, at: Date.now(), fpga: fpga ?? 0 };
   try {
     replaceFile(LINKSTATE_FILE, JSON.stringify(linkState));
@@ -53,7 +61,7 @@ export function linkTrace(entry: UnitEntry, links: LinkReading): void {
 
 /** A port that changes its speed loses its link, or was told to: at other times a look is enough. */
 function followSpeed(entry: UnitEntry, now: LinkTrace): void {
-  const was = entry.linkTraced;
+  const was = entry.linkTrace;
   const isKnown = was && !hasChanged(was, now) && !isDue(entry, "speed", SPEED_PERIOD_MS);
   if (isKnown) return;
   const found = register(entry, device.REG.SPEED_MODE);
@@ -84,29 +92,38 @@ const RAIL_MIN_V = 0.95;
 const RAIL_SAG_V = 0.03;
 const RAIL_REPEAT_MS = 10_000;
 
+export interface RailTrace {
+  /** The first reading, V. */
+  readonly base: number;
+  low: boolean;
+  /** When it was last written, ms since the process began. */
+  said: number;
+}
+
 export function railTrace(entry: UnitEntry): void {
   const { mac, tenG } = entry.info;
   const power = tenG && mac !== null ? device.xadc(entry.device) : null;
   if (!power || !Number.isFinite(power.vccint)) return;
   const { vccint } = power;
-  entry.railBase ??= vccint;
-  const low = vccint < RAIL_MIN_V || vccint < entry.railBase - RAIL_SAG_V;
-  const changed = low !== (entry.railLow ?? false);
+  entry.railTrace ??= { base: vccint, low: false, said: 0 };
+  const rail = entry.railTrace;
+  const low = vccint < RAIL_MIN_V || vccint < rail.base - RAIL_SAG_V;
+  const changed = low !== rail.low;
   const now = performance.now();
-  if (!changed && !(low && now - (entry.railSaid ?? 0) >= RAIL_REPEAT_MS)) return;
+  if (!changed && !(low && now - rail.said >= RAIL_REPEAT_MS)) return;
 
   const volts = fixed(vccint, 3);
   console.log(
     `[power ${clockText(new Date())} ${mac} vccint ${volts} V` +
-      ` (first ${fixed(entry.railBase, 3)}, min ${fixed(power.vccintMin, 3)})` +
+      ` (first ${fixed(rail.base, 3)}, min ${fixed(power.vccintMin, 3)})` +
       ` vccbram ${fixed(power.vccbram, 3)} die ${fixed(power.tempC, 0)} C ${low ? "LOW" : "back"}]`,
   );
   if (changed) {
     const message = wording(low ? "VCCINT down to {volts} V" : "VCCINT back at {volts} V");
     logEvent(entry, wording("Power"), message, { volts });
   }
-  entry.railLow = low;
-  entry.railSaid = now;
+  rail.low = low;
+  rail.said = now;
 }
 
 function fixed(value: number, digits: number): string {
