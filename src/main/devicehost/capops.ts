@@ -19,6 +19,7 @@ import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { MemoryCapture } from "../selftest.ts";
 import { eyeRead } from "../streamlink.ts";
+import { endBackoff } from "./backoff.ts";
 import { manualCableTest } from "./cabletest.ts";
 import { setTime, timingTimeFor } from "./clock.ts";
 import { startCapture, stopCapture } from "./diskcapture.ts";
@@ -63,7 +64,7 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   fwUpdateStart: async (entry, path, kind) => {
     const handle = await memcapture.ddHandleOf(entry);
     const started = handle !== null && (await startUpdate(entry, handle, path, kind));
-    if (started) entry.backoffUntil = 0;
+    if (started) endBackoff(entry);
     // The device list says at once that the unit is locked.
     if (started) scan();
     return started;

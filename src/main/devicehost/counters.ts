@@ -5,7 +5,8 @@
 
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
-import { isLeftAlone, type UnitEntry } from "./entry.ts";
+import { isLeftAlone } from "./backoff.ts";
+import type { UnitEntry } from "./entry.ts";
 import { firstLook, nextLook } from "./renewals.ts";
 
 export function readCounters(entry: UnitEntry, reading: Reading): void {

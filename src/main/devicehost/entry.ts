@@ -4,14 +4,15 @@ import type { GpsState } from "../../core/gpsnmea.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { DetectorChoice } from "../../core/shared/microburst.ts";
 import type { PerPort } from "../../core/shared/ports.ts";
-import type { Event } from "../../core/shared/reading.ts";
 import type { Device } from "../device/index.ts";
 import type { DetectorRates } from "../streamlink/detectorrate.ts";
 import type { StreamTold } from "../streamlink/readings.ts";
 import type { Drained } from "../streamlink.ts";
+import type { Backoff } from "./backoff.ts";
 import type { CableTests } from "./cabletest.ts";
 import type { FiguresTaken } from "./detectors.ts";
 import type { DiskRun } from "./diskrun.ts";
+import type { EventLog } from "./events.ts";
 import type { LinkHistory } from "./links.ts";
 import type { LastFound } from "./reading.ts";
 import type { Renewals } from "./renewals.ts";
@@ -50,8 +51,7 @@ export interface UnitEntry {
   ringAligned?: boolean;
 
   // events
-  log?: Event[];
-  logFresh?: Event[];
+  log?: EventLog;
 
   // features
   features?: DetectorChoice;
@@ -82,9 +82,8 @@ export interface UnitEntry {
   // receiver
   gps?: { state: GpsState; raw: string[]; flushed: boolean };
 
-  // sample
-  backoffUntil?: number;
-  backoffMs?: number;
+  // backoff
+  backoff?: Backoff;
 
   // links
   linkHistory?: LinkHistory;
@@ -117,10 +116,6 @@ export interface PortCounts {
   accepted: PerPort<number>;
   dropped: PerPort<number | null>;
 }
-
-/** It answered slowly just now, and is asked only what the user wants of it. */
-export const isLeftAlone = ({ backoffUntil = 0 }: UnitEntry): boolean =>
-  performance.now() < backoffUntil;
 
 /** The known units by id, in the order they were found. */
 export const units = new Map<number, UnitEntry>();

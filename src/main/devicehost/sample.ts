@@ -10,21 +10,15 @@ import * as testlock from "../../core/testlock.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as selftest from "../selftest.ts";
+import { backOff, GIVE_UP_MS, isLeftAlone } from "./backoff.ts";
 import { maybeCableTest } from "./cabletest.ts";
-import { isLeftAlone, type UnitEntry, units } from "./entry.ts";
+import { type UnitEntry, units } from "./entry.ts";
+import { giveBack } from "./events.ts";
 import { mark, post } from "./host.ts";
 import { type Lap, readUnit } from "./reading.ts";
 import { scan, writersChanged } from "./scan.ts";
 import { turn } from "./turns.ts";
 import { followUpdate } from "./update.ts";
-
-/** A unit whose registers stop answering would turn every read into seconds of waiting. */
-const SLOW_PASS_MS = 2000;
-const BACKOFF_MS = 5000;
-/** Then the rest is not read: the application takes a host for dead that sends nothing for long. */
-const GIVE_UP_MS = 4000;
-/** The other units wait meanwhile, so each time in a row that this comes to nothing doubles the pause. */
-const LONGEST_BACKOFF_MS = 40_000;
 
 let isFirst = true;
 
@@ -87,7 +81,7 @@ function sampleUnit(entry: UnitEntry): void {
   charge("capture");
   if (capture.flashWriter(entry.info.id)) {
     // Half of it are answers that were refused; its events are true.
-    entry.logFresh = [...(reading.log ?? [])];
+    giveBack(entry, reading.log);
     postHeartbeat(entry, { updating: true });
     return;
   }
@@ -99,15 +93,7 @@ function sampleUnit(entry: UnitEntry): void {
   post({ kind: "sample", payload: reading });
 
   const took = Math.round(performance.now() - started);
-  if (took > SLOW_PASS_MS) {
-    const { backoffMs = BACKOFF_MS / 2 } = entry;
-    const isGivenUp = took > GIVE_UP_MS;
-    entry.backoffMs = isGivenUp ? Math.min(2 * backoffMs, LONGEST_BACKOFF_MS) : BACKOFF_MS;
-    entry.backoffUntil = performance.now() + entry.backoffMs;
-    console.log(slowLine(entry, reading, took, costs));
-  } else {
-    entry.backoffMs = undefined;
-  }
+  if (backOff(entry, took)) console.log(slowLine(entry, reading, took, costs));
 }
 
 function slowLine(
