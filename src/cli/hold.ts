@@ -13,5 +13,5 @@ export async function hold({ handle, mac }: UnitDescription): Promise<UnitEntry>
   const device = new Manager().find(handle);
   const info = device && describe(device);
   if (!info || info.mac !== mac) return die("the device went away");
-  return { device, info, missed: 0, ddHandle: await capture.handleForMac(mac ?? "") };
+  return { device, info, ddHandle: await capture.handleForMac(mac ?? "") };
 }

@@ -43,6 +43,12 @@ export async function ddHandleOf(unit: CaptureUnit): Promise<number | null> {
   return unit.ddHandle;
 }
 
+/** For a handle that is stale since the unit enumerated again. */
+export function renewHandle(unit: CaptureUnit): Promise<number | null> {
+  unit.ddHandle = null;
+  return ddHandleOf(unit);
+}
+
 /** Many ask for a unit that was just found, and each look asks every unit there is for its MAC. */
 const lookups = new WeakMap<CaptureUnit, Promise<number | null>>();
 
@@ -179,10 +185,9 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
 
   // Without the lock, another program may have begun its capture since.
   if (lock.heldElsewhere(unit.info.mac)) return false;
-  // The handle is stale since the unit enumerated again, or an old capture still runs.
+  // The handle is stale, or an old capture still runs.
   if (handle !== null) capture.memStop(handle);
-  unit.ddHandle = null;
-  const fresh = await ddHandleOf(unit);
+  const fresh = await renewHandle(unit);
   if (fresh === null) return false;
   capture.memStop(fresh);
   // The unit may have been long in showing its handle.

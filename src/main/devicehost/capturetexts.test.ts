@@ -41,8 +41,7 @@ describe("the clock sentence", () => {
     expect(clockLine(entry, HANDLE)).toBe(
       "timestamps: free running (device counter, no PPS to discipline it), set from the host clock when the Manager found the device - no timing board in this unit",
     );
-    entry.timeSetSource = 5;
-    entry.timeSetAt = Date.UTC(2026, 11, 30, 4, 5, 6);
+    entry.timeSet = { source: 5, at: Date.UTC(2026, 11, 30, 4, 5, 6) };
     expect(clockLine(entry, HANDLE)).toContain(
       ", time set from SNTP at 2026-12-30 04:05:06 UTC - no",
     );
@@ -117,7 +116,7 @@ describe("a second of statistics", () => {
   test("says what the clock is worth", () => {
     const entry = unit();
     expect(push(entry, first)).toMatchObject({ sync: 0xf40, deviationPs: 0 });
-    entry.timeSetSource = 5;
+    entry.timeSet = { source: 5, at: 0 };
     expect(push(entry, first)).toMatchObject({ sync: 0x560 });
     expect(push(unit(), first, disciplined)).toMatchObject({ sync: 0x25b, deviationPs: -3140 });
   });

@@ -13,7 +13,7 @@ import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
 import { BOARD, type Reading, type TimingStatus } from "../../core/shared/reading.ts";
 import { shownVersion } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
-import type { PortCounts, UnitEntry } from "./entry.ts";
+import type { UnitEntry } from "./entry.ts";
 
 /** The origin of a unit's time, by the device library's number. */
 const TIME_SOURCE = [
@@ -142,12 +142,23 @@ export function clockLine(entry: UnitEntry, handle: number): string {
 }
 
 /** Where this process set the unit's time from, or null when it did not. */
-function timeSetText(entry: UnitEntry): string | null {
-  const { timeSetSource: source, timeSetAt: at } = entry;
-  if (source === undefined) return null;
+function timeSetText({ timeSet }: UnitEntry): string | null {
+  if (!timeSet) return null;
+  const { source, at } = timeSet;
   const text = `time set from ${TIME_SOURCE[source] ?? `source ${source}`}`;
-  if (at === undefined) return text;
   return `${text} at ${new Date(at).toISOString().slice(0, 19).replace("T", " ")} UTC`;
+}
+
+/** Frames per port; null where the unit cannot tell the ports apart. */
+export interface PortCounts {
+  readonly received: PerPort<number>;
+  readonly accepted: PerPort<number>;
+  readonly dropped: PerPort<number | null>;
+}
+
+/** The next second is a capture's first. */
+export function countAnew(entry: UnitEntry): void {
+  entry.statsBase = undefined;
 }
 
 /** Hands one second of a running capture to a driver that does not count by itself. */
@@ -216,8 +227,8 @@ function clockState(entry: UnitEntry, timing: TimingStatus | null) {
   if (timing?.gpsPps === 1) sync |= SYNC.gpsPps;
   if (timing?.externalPps === 1) sync |= SYNC.externalPps;
   if (timing && timing.fix >= 1) sync |= SYNC.gpsFix;
-  if (entry.timeSetSource !== undefined) sync |= SYNC.timeSetHere;
+  if (entry.timeSet) sync |= SYNC.timeSetHere;
   const known = timing?.boardState === BOARD.available && TIME_SOURCE[timing.timeSource];
-  const source = known ? timing.timeSource : (entry.timeSetSource ?? TIME_SOURCE_UNKNOWN);
+  const source = known ? timing.timeSource : (entry.timeSet?.source ?? TIME_SOURCE_UNKNOWN);
   return { sync: sync | ((source & 0xf) << SYNC_TIME_SOURCE_SHIFT), deviationPs };
 }

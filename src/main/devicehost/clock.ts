@@ -36,13 +36,19 @@ export interface TimingTime extends Moment {
   source: number;
 }
 
+/** The last time that this process set a unit's clock. */
+export interface TimeSet {
+  readonly source: number;
+  /** ms since the epoch */
+  readonly at: number;
+}
+
 const STEP_MS = 3000;
 
 /** Sets the clock. The step that this makes in the timestamps is not the traffic's. */
 export function setTime(entry: UnitEntry, handle: number, time: TimingTime): boolean {
   if (!capture.timingSet(handle, time)) return false;
-  entry.timeSetSource = time.source;
-  entry.timeSetAt = Date.now();
+  entry.timeSet = { source: time.source, at: Date.now() };
   monitorOf(entry)?.hold(STEP_MS);
   return true;
 }

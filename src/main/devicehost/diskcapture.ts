@@ -10,7 +10,7 @@ import { wording } from "../../core/shared/wording.ts";
 import * as testlock from "../../core/testlock.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
-import { captureMetadata } from "./capturetexts.ts";
+import { captureMetadata, countAnew } from "./capturetexts.ts";
 import { captureBegan, followCapture } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
 import { META_DRIVER } from "./gates.ts";
@@ -20,6 +20,19 @@ const CACHE_BYTES = 512 * 1024 * 1024;
 const FORMAT_PCAPNG = 0;
 
 export type DiskCapture = Partial<CaptureConfig> & { comment?: string };
+
+/** The capture that this process begins and ends. */
+export interface OwnCapture {
+  /** It was started, and not stopped since. */
+  runs: boolean;
+  /** The driver puts the microburst records into its files. */
+  mbOn: boolean;
+}
+
+function ownOf(entry: UnitEntry): OwnCapture {
+  entry.ownCapture ??= { runs: false, mbOn: false };
+  return entry.ownCapture;
+}
 
 const ordered = inOrder<UnitEntry>();
 
@@ -45,7 +58,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   // Over a half-finished capture a start fails and leaves the engine unfit for every later one.
   await capture.ddFinish(handle);
   followCapture(entry, capture.ddStatus(handle));
-  entry.statsBase = undefined;
+  countAnew(entry);
   if (!capture.ddConfigure(handle, engineConfig(config))) {
     endCapture(entry, handle);
     return { error: wording("configuration rejected") };
@@ -58,7 +71,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   await tunnelend.pause(entry, wording("capture"));
   const begin = () => keepDetectors(entry, () => startOverEmptyRing(entry, handle));
   if (await memcapture.startAlone(entry, handle, begin)) {
-    entry.diskCapture = true;
+    ownOf(entry).runs = true;
     captureBegan(entry);
     return { ok: true };
   }
@@ -91,17 +104,18 @@ async function stop(entry: UnitEntry): Promise<boolean> {
 
 /** Ends the unit's capture, if one was begun here, so that what its cache holds reaches the disk. */
 export async function endOwnCapture(entry: UnitEntry): Promise<void> {
-  if (entry.diskCapture) await stop(entry).catch(() => {});
+  if (entry.ownCapture?.runs) await stop(entry).catch(() => {});
 }
 
 /** Leaves the unit as a memory capture expects it, and its stream to tunnel termination. */
 export function endCapture(entry: UnitEntry, handle: number | null): void {
-  entry.diskCapture = false;
+  const own = ownOf(entry);
+  own.runs = false;
   // First: a unit that answers too slowly may break off what follows.
   tunnelend.resume(entry, "capture");
-  if (entry.captureMbOn && handle !== null) {
+  if (own.mbOn && handle !== null) {
     capture.captureMicroburstSet(handle, false);
-    entry.captureMbOn = false;
+    own.mbOn = false;
   }
 }
 
@@ -109,8 +123,7 @@ export function endCapture(entry: UnitEntry, handle: number | null): void {
 async function workingHandle(entry: UnitEntry): Promise<number | null> {
   const handle = await memcapture.ddHandleOf(entry);
   if (handle === null || capture.featuresGet(handle)) return handle;
-  entry.ddHandle = null;
-  return memcapture.ddHandleOf(entry);
+  return memcapture.renewHandle(entry);
 }
 
 function engineConfig(config: DiskCapture): Parameters<typeof capture.ddConfigure>[1] {
@@ -145,7 +158,7 @@ function nameFiles(entry: UnitEntry, handle: number, config: DiskCapture): void 
 /** The setting stays in the driver, so it is made at every start. */
 function recordBursts(entry: UnitEntry, handle: number, wanted: boolean): void {
   const answer = capture.captureMicroburstSet(handle, wanted);
-  entry.captureMbOn = wanted && answer === 0;
+  ownOf(entry).mbOn = wanted && answer === 0;
   if (wanted && answer !== 0) {
     console.log(
       `[microburst records not in the file: the driver refused (${driverOf(entry)}, answer ${answer})]`,

@@ -51,8 +51,8 @@ export function captureLost(entry: UnitEntry, end: CaptureEnd): true {
 /** The units that left in the middle of a capture, by MAC: their logs went with them. */
 const left = new Set<string | null>();
 
-export function unitLeft({ info, diskCapture }: UnitEntry): void {
-  if (diskCapture) left.add(info.mac);
+export function unitLeft({ info, ownCapture }: UnitEntry): void {
+  if (ownCapture?.runs) left.add(info.mac);
 }
 
 export function unitBack(entry: UnitEntry): void {

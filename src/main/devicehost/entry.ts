@@ -1,120 +1,67 @@
 /** The device host's record of one unit, which every module that works on a unit is given. */
 
-import type { GpsState } from "../../core/gpsnmea.ts";
+import type { CaptureUnit } from "../../core/memcapture.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { DetectorChoice } from "../../core/shared/microburst.ts";
-import type { PerPort } from "../../core/shared/ports.ts";
-import type { Device } from "../device/index.ts";
 import type { DetectorRates } from "../streamlink/detectorrate.ts";
 import type { StreamTold } from "../streamlink/readings.ts";
 import type { Drained } from "../streamlink.ts";
 import type { Backoff } from "./backoff.ts";
 import type { CableTests } from "./cabletest.ts";
+import type { PortCounts } from "./capturetexts.ts";
+import type { TimeSet } from "./clock.ts";
 import type { FiguresTaken } from "./detectors.ts";
+import type { OwnCapture } from "./diskcapture.ts";
 import type { DiskRun } from "./diskrun.ts";
 import type { EventLog } from "./events.ts";
 import type { LinkHistory } from "./links.ts";
 import type { LastFound } from "./reading.ts";
+import type { Receiver } from "./receiver.ts";
 import type { Renewals } from "./renewals.ts";
+import type { Listing } from "./scan.ts";
 import type { LinkTrace, RailTrace } from "./traces.ts";
 import type { FirmwareUpdate } from "./update.ts";
 
 /**
- * It is made when a scan finds the unit and dropped when the unit has gone. Each group of fields
- * belongs to the module named above it, which adds them when it first needs them; a new module adds
- * one field, with a record of its own that it declares itself. What measures a period counts ms
- * since the process began: the host's clock may be set meanwhile.
+ * It is made when a scan finds the unit and dropped when the unit has gone. Each field that may be
+ * missing is what one module remembers of the unit: the one that declares its type, or is named
+ * beside it. That module makes it when it first needs it, and no other writes it. What measures a
+ * period counts ms since the process began: the host's clock may be set meanwhile.
  */
-export interface UnitEntry {
-  readonly device: Device;
+export interface UnitEntry extends CaptureUnit {
   readonly info: DeviceInfo;
 
-  // scan
-  /** Scans in a row that did not list the unit. */
-  missed: number;
-  missedAt?: number;
-  /** A restart was asked for: until then the unit may leave the bus at any moment. */
-  restartUntil?: number;
-  /** Who writes the unit's flash, as the last list says, and since when. */
-  writer?: "here" | "elsewhere" | null;
-  writtenSince?: number;
-
-  // memcapture
-  /** The capture handle; 0 is one. */
-  ddHandle?: number | null;
-  memRefused?: string | null;
-  memPreemptible?: boolean;
-  ringFlushes?: number;
-
-  // eyescan
-  /** False since a link was dropped, true since the capture's ring was emptied after it. */
-  ringAligned?: boolean;
-
-  // events
+  listing?: Listing;
+  backoff?: Backoff;
+  update?: FirmwareUpdate;
   log?: EventLog;
 
-  // features
-  features?: DetectorChoice;
-
-  // update
-  update?: FirmwareUpdate;
-
-  // diskcapture
-  /** A capture to disk was started here and not stopped since. */
-  diskCapture?: boolean;
-  /** Its files carry the microburst records. */
-  captureMbOn?: boolean;
-
-  // diskrun
-  diskRun?: DiskRun;
-
-  // clock
-  /** Where and when this process last set the unit's clock. */
-  timeSetSource?: number;
-  timeSetAt?: number;
-
-  // capturetexts
-  statsBase?: PortCounts;
-
-  // counters
-  renewals?: Renewals;
-
-  // receiver
-  gps?: { state: GpsState; raw: string[]; flushed: boolean };
-
-  // backoff
-  backoff?: Backoff;
-
-  // links
-  linkHistory?: LinkHistory;
-
-  // due
-  dueAt?: Record<string, number>;
-
-  // reading
   lastFound?: LastFound;
-
-  // detectors
-  detectorFigures?: FiguresTaken;
-
-  // cabletest
-  cableTests?: CableTests;
-
-  // traces
+  /** due: when each group of readings was last asked for. */
+  dueAt?: Record<string, number>;
+  /** counters: which second they stand for. */
+  renewals?: Renewals;
+  linkHistory?: LinkHistory;
   linkTrace?: LinkTrace;
   railTrace?: RailTrace;
+  cableTests?: CableTests;
 
-  // streamlink
+  /** features: the detectors that the user wants. */
+  features?: DetectorChoice;
+  detectorFigures?: FiguresTaken;
+  detectorRates?: DetectorRates;
   stream?: Drained;
   streamTold?: StreamTold;
-  detectorRates?: DetectorRates;
-}
+  /** eyescan: false since a link was dropped, true since the capture's ring was emptied after it. */
+  ringAligned?: boolean;
 
-/** Frames per port since a capture's first second; null where the unit cannot tell the ports apart. */
-export interface PortCounts {
-  received: PerPort<number>;
-  accepted: PerPort<number>;
-  dropped: PerPort<number | null>;
+  ownCapture?: OwnCapture;
+  diskRun?: DiskRun;
+  /** The counts at a capture's first second. */
+  statsBase?: PortCounts;
+
+  timeSet?: TimeSet;
+  gps?: Receiver;
 }
 
 /** The known units by id, in the order they were found. */

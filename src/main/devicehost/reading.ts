@@ -165,7 +165,8 @@ function readCapture(entry: UnitEntry, reading: Reading): void {
   }
   reading.capture = capture.ddStatus(handle);
   const running = reading.capture?.running ?? false;
-  if (followCapture(entry, reading.capture) && entry.diskCapture) endCapture(entry, handle);
+  const hasEnded = followCapture(entry, reading.capture);
+  if (hasEnded && entry.ownCapture?.runs) endCapture(entry, handle);
   const ends = takeEnds(entry);
   if (ends) reading.captureEnds = ends;
 

@@ -7,6 +7,14 @@ import type { UnitEntry } from "./entry.ts";
 const RAW_KEPT = 60;
 const RAW_SHOWN = 30;
 
+export interface Receiver {
+  readonly state: GpsState;
+  /** The last lines, oldest first. */
+  readonly raw: string[];
+  /** What had waited in the unit before the first read was thrown away. */
+  flushed: boolean;
+}
+
 export function gpsDetail(entry: UnitEntry): GpsDetail {
   entry.gps ??= { state: new GpsState(), raw: [], flushed: false };
   const { gps } = entry;

@@ -23,6 +23,29 @@ const UPDATE_GRACE_MS = 300_000;
 
 const manager = new device.Manager();
 
+/** What the scans saw of a unit. Its times are ms since the process began. */
+export interface Listing {
+  /** Scans in a row that did not list it, and the last of them. */
+  missed: number;
+  missedAt: number;
+  /** A restart was asked for: until then it may leave the bus at any moment. */
+  restartUntil: number;
+  /** Who writes its flash, as the last list says, and since when. */
+  writer: ReturnType<typeof capture.flashWriter>;
+  writtenSince: number;
+}
+
+function listingOf(entry: UnitEntry): Listing {
+  entry.listing ??= {
+    missed: 0,
+    missedAt: -Infinity,
+    restartUntil: 0,
+    writer: null,
+    writtenSince: 0,
+  };
+  return entry.listing;
+}
+
 /** Scans in a row that found the library unusable. */
 let unavailable = 0;
 
@@ -33,7 +56,7 @@ let restartUntil = 0;
 /** The unit was told to restart: the first scan without it drops it, even when it is the only one. */
 export function expectRestart(entry: UnitEntry): void {
   restartUntil = performance.now() + RESTART_MS;
-  entry.restartUntil = restartUntil;
+  listingOf(entry).restartUntil = restartUntil;
 }
 
 /** While a unit may leave or return at any moment, the scans come closer together. */
@@ -55,9 +78,10 @@ export function scan(): void {
 
   const listed = new Set(capture.deviceIds());
   for (const entry of units.values()) {
-    if (entry.missed === 0 && isLeftAlone(entry)) continue;
+    const { missed } = listingOf(entry);
+    if (missed === 0 && isLeftAlone(entry)) continue;
     if (isWritten(entry) || !listed.has(entry.info.id)) continue;
-    if (entry.missed > 0) takeBack(entry);
+    if (missed > 0) takeBack(entry);
     else if (tellsOther(entry)) {
       drop(entry);
       // The window keeps a unit's pages by its MAC, and makes them for one that was gone.
@@ -71,7 +95,7 @@ export function scan(): void {
 
   for (const entry of [...units.values()]) {
     if (listed.has(entry.info.id)) {
-      entry.missed = 0;
+      listingOf(entry).missed = 0;
     } else if (isGone(entry, listed.size > 0)) {
       drop(entry);
     }
@@ -81,18 +105,20 @@ export function scan(): void {
 
 /** Whether the unit's flash is being written: it must not be asked anything then. */
 function isWritten(entry: UnitEntry): boolean {
-  const before = entry.writer;
-  entry.writer = capture.flashWriter(entry.info.id);
-  if (!before) entry.writtenSince = performance.now();
+  const listing = listingOf(entry);
+  const before = listing.writer;
+  listing.writer = capture.flashWriter(entry.info.id);
+  if (!before) listing.writtenSince = performance.now();
   // Another program's restart of the unit is not told to anybody.
-  if (before === "elsewhere" && !entry.writer) expectRestart(entry);
-  return entry.writer !== null;
+  if (before === "elsewhere" && !listing.writer) expectRestart(entry);
+  return listing.writer !== null;
 }
 
 /** Whether a write to a unit's flash has begun or ended since the last list. */
 export function writersChanged(): boolean {
   return [...units.values()].some(
-    (entry) => !isLeftAlone(entry) && capture.flashWriter(entry.info.id) !== (entry.writer ?? null),
+    (entry) =>
+      !isLeftAlone(entry) && capture.flashWriter(entry.info.id) !== listingOf(entry).writer,
   );
 }
 
@@ -107,12 +133,15 @@ function publish(): void {
     available: true as const,
     simulated: capture.isSimulated(),
     legend: capture.optionLegend(),
-    devices: [...units.values()].map((entry) => ({
-      ...entry.info,
-      updating: Boolean(entry.writer),
-      updatedElsewhere: entry.writer === "elsewhere",
-      written: writtenFirmware(entry),
-    })),
+    devices: [...units.values()].map((entry) => {
+      const { writer } = listingOf(entry);
+      return {
+        ...entry.info,
+        updating: writer !== null,
+        updatedElsewhere: writer === "elsewhere",
+        written: writtenFirmware(entry),
+      };
+    }),
   };
   post({ kind: "devices", payload });
 }
@@ -121,7 +150,8 @@ function add(id: number): void {
   const found = manager.find(id) ?? unasked(id);
   if (!found) return;
   const writer = capture.flashWriter(id);
-  const entry: UnitEntry = { device: found, info: describe(found), missed: 0, writer };
+  const entry: UnitEntry = { device: found, info: describe(found) };
+  listingOf(entry).writer = writer;
   units.set(id, entry);
   // Unless it sends, it may have been without power since the last load, whoever loaded it.
   if (!device.pktgenStatus(found, 0)?.running) device.forgetTable(found);
@@ -164,14 +194,15 @@ function takeBack(entry: UnitEntry): void {
  */
 function isGone(entry: UnitEntry, othersListed: boolean): boolean {
   const now = performance.now();
-  if (now < (entry.restartUntil ?? 0)) return true;
-  if (entry.writer && now - (entry.writtenSince ?? 0) < UPDATE_GRACE_MS) return false;
+  const listing = listingOf(entry);
+  if (now < listing.restartUntil) return true;
+  if (listing.writer && now - listing.writtenSince < UPDATE_GRACE_MS) return false;
   if (othersListed) return true;
   // The quick scans for a restarting unit leave the others their full time.
-  if (restartExpected() && now - (entry.missedAt ?? -Infinity) < SCAN_MS) return false;
-  entry.missed++;
-  entry.missedAt = now;
-  return entry.missed >= GONE_AFTER;
+  if (restartExpected() && now - listing.missedAt < SCAN_MS) return false;
+  listing.missed++;
+  listing.missedAt = now;
+  return listing.missed >= GONE_AFTER;
 }
 
 /** What this process still holds of the unit would be refused to other programs. */

@@ -16,7 +16,7 @@ import * as selftest from "../selftest.ts";
 export function entryOf(name: string): UnitEntry {
   const device = new Manager().find(handleOf(name));
   if (!device) throw new Error(`no ${name}`);
-  return { device, info: describe(device), missed: 0 };
+  return { device, info: describe(device) };
 }
 
 export interface Ended {
