@@ -339,6 +339,26 @@ test.concurrent("a counted run that gets another rate sends what is left of its 
   expect(sent.output).toBe("20000 frames\n");
 });
 
+test.concurrent("orders hold although another program has used the generator meanwhile", async () => {
+  const units = freshUnits();
+  const line = `pktgen serve --file ${file("frames")} -d 1`;
+  const { child, ended } = start("kelvane-cmd.cjs", line.split(" "), units);
+  let answers = "";
+  child.stdout.on("data", (text: string) => {
+    answers += text;
+  });
+  await until(() => answers.includes("ready"));
+  const other = join(units, "other.json");
+  writeFileSync(other, JSON.stringify([{ hex: "66".repeat(60) }]));
+  await tool(`pktgen load --file ${other} -d 1`, units);
+  await tool("pktgen route b -d 1", units);
+  await tool("pktgen profile set --shape flat --from 100 --bytes 60 -d 1", units);
+  child.stdin.end("rate 5\n");
+  expect(await ended).toMatchObject({ code: 0 });
+  expect((await tool("pktgen route -d 1", units)).output).toContain("(4)");
+  expect((await tool("pktgen profile -d 1", units)).output).toContain(": off");
+});
+
 test.concurrent("who gives orders is told that the unit went away", async () => {
   const units = freshUnits();
   const line = `pktgen serve --file ${file("frames")} -d 1`;

@@ -93,12 +93,19 @@ function createService(held: Generator, read: readonly ListedFrame[], ceiling: n
     failed = true;
   }
 
-  /** Writes the table only where the unit holds another one: the last order's, or somebody else's. */
+  /**
+   * Writes the table only where the unit holds another one: the last order's, or somebody else's, who
+   * may have left a route and a profile with it.
+   */
+  function load(table: Table): boolean {
+    if (isTaken()) return false;
+    const isOurs = device.holdsFrames(generator, table);
+    if (!device.pktgenLoad(generator, 0, table, false)) return false;
+    return isOurs || (route(generator, frames) && endProfile(held));
+  }
+
   function run(table: Table, gap: number, count: number): void {
-    const started =
-      !isTaken() &&
-      device.pktgenLoad(generator, 0, table, false) &&
-      device.pktgenStart(generator, 0, gap, count);
+    const started = load(table) && device.pktgenStart(generator, 0, gap, count);
     check(started, NOT_STARTED);
     ordered = count;
   }
@@ -113,7 +120,7 @@ function createService(held: Generator, read: readonly ListedFrame[], ceiling: n
   /** Answers whether the unit took the table; one that runs goes on with it. */
   function replace(table: Table): boolean {
     const before = device.pktgenStatus(generator, 0);
-    const loaded = !isTaken() && device.pktgenLoad(generator, 0, table, false);
+    const loaded = load(table);
     check(loaded, NOT_LOADED);
     if (loaded) listed = table;
     const rest = loaded && before?.running ? left(before.sent) : 0;
