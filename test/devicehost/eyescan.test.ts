@@ -61,6 +61,30 @@ describe("a speed that is chosen meanwhile stays", () => {
   });
 });
 
+test("equalisers stay held for a scan that another program finds, and not for a dead one", async () => {
+  const id = await open();
+  const isHeld = (held: boolean) =>
+    soon(() => expect(simGet("tap", "reg.0139")).toBe(held ? "14" : "00"));
+  const hold = (program: HostProcess, on: boolean) => program.cap(id, "eyeHold", on);
+  expect(await hold(host, true)).toBe(true);
+  await isHeld(true);
+
+  const other = startAnother(`${folder}/other`);
+  await soon(() => expect(other.lastReading(id)).toBeDefined());
+  await other.cap(id, "eyeHeal");
+  expect(await hold(other, true)).toBe(false);
+  expect(await hold(other, false)).toBe(false);
+  await isHeld(true);
+
+  host.process.kill("SIGKILL");
+  await host.exited();
+  await other.cap(id, "eyeHeal");
+  await isHeld(false);
+  expect(await hold(other, true)).toBe(true);
+  await other.quit();
+  await isHeld(false);
+});
+
 test("no link drops, and no ring is emptied, beside a capture", async () => {
   const id = await open();
   const other = startAnother();

@@ -219,6 +219,8 @@ export interface BridgeMethods {
   eyeScanPower(id: number, port: number): Done | null;
   /** Empties the capture's ring, where a link that dropped calls for it. */
   eyeScanAlign(id: number): Done<{ emptied: boolean }> | null;
+  /** Holds the receivers' equalisers at one setting, or lets them adapt again. */
+  eyeScanHold(id: number, on: boolean): boolean | null;
   fpgaPeek(id: number, addr: number, len: number): number[] | null;
   fpgaPoke(id: number, addr: number, bytes: number[]): boolean | null;
   drpAccess(
@@ -522,6 +524,7 @@ const ROUTES = {
   eyeScanHeal: cap("eyeHeal"),
   eyeScanPower: cap("eyePower", "port"),
   eyeScanAlign: cap("eyeAlign"),
+  eyeScanHold: cap("eyeHold", "on"),
   fpgaPeek: read("fpgaPeek", "addr", "len"),
   fpgaPoke: read("fpgaPoke", "addr", "bytes"),
   drpAccess: read("drp", "port", "addr", "write", "di"),

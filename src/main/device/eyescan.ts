@@ -32,23 +32,48 @@ interface ScanLeftovers {
 
 /** For a unit that nobody scans. Answers what was found and given back. */
 export function eyeScanHeal(device: Device): ScanLeftovers {
-  const mask = fpgaPeek(device, REG.FEATURES)?.[0] ?? 0;
-  return {
-    silenced: (mask & SILENCED) !== 0 && featureMask(device, 0, SILENCED),
-    held: releaseEqualisers(device),
-  };
+  return { silenced: unsilence(device), held: releaseEqualisers(device) };
 }
 
-/** The scan knew the gains from before; they were what every unit starts with. */
+export function unsilence(device: Device): boolean {
+  const mask = fpgaPeek(device, REG.FEATURES)?.[0] ?? 0;
+  return (mask & SILENCED) !== 0 && featureMask(device, 0, SILENCED);
+}
+
+/** Less closes the eye, more fills the sampler's range. */
+const SCAN_GAIN = 0x0060;
+
+/** Holds both ports' equalisers at one setting, which puts all eyes on one scale. */
+export function holdEqualisers(device: Device): boolean {
+  const receivers = fpgaPeek(device, RECEIVERS)?.[0];
+  if (receivers === undefined) return false;
+  if (setGains(device, SCAN_GAIN) && fpgaPoke(device, RECEIVERS, [receivers | EQUALISERS_HELD])) {
+    return true;
+  }
+  setGains(device, GAIN_BITS);
+  return false;
+}
+
+function setGains(device: Device, gain: number): boolean {
+  let done = true;
+  for (const port of [0, 1]) {
+    for (const address of GAINS) {
+      const found = drp(device, port, address);
+      if (found?.timeout === false) {
+        drp(device, port, address, true, (found.data & ~GAIN_BITS) | gain);
+      } else {
+        done = false;
+      }
+    }
+  }
+  return done;
+}
+
+/** The gains go back to what every unit starts with. */
 export function releaseEqualisers(device: Device): boolean {
   if ((fpgaVersion(device) ?? 0) < FPGA_EQUALISERS) return false;
   const receivers = fpgaPeek(device, RECEIVERS)?.[0] ?? 0;
   if (!(receivers & EQUALISERS_HELD)) return false;
-  for (const port of [0, 1]) {
-    for (const address of GAINS) {
-      const found = drp(device, port, address);
-      if (found && !found.timeout) drp(device, port, address, true, found.data | GAIN_BITS);
-    }
-  }
+  setGains(device, GAIN_BITS);
   return fpgaPoke(device, RECEIVERS, [receivers & ~EQUALISERS_HELD]);
 }

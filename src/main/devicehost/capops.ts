@@ -26,7 +26,13 @@ import { startCapture, stopCapture } from "./diskcapture.ts";
 import { captureLost } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent } from "./events.ts";
-import { alignRing, powerSampler, releaseReceivers } from "./eyescan.ts";
+import {
+  alignRing,
+  holdEqualisers,
+  powerSampler,
+  releaseEqualisers,
+  releaseReceivers,
+} from "./eyescan.ts";
 import { scan, writersChanged } from "./scan.ts";
 import { benchCaptures } from "./stabilitybench.ts";
 import { startUpdate, updateProgress } from "./update.ts";
@@ -43,6 +49,7 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   eyeHeal,
   eyePower: powerSampler,
   eyeAlign: alignRing,
+  eyeHold: (entry, on) => (on ? holdEqualisers(entry) : releaseEqualisers(entry)),
   eepromRead: ({ device: unit }, offset, length) => device.eepromRead(unit, offset, length),
   eepromErase: (entry) => device.eepromErase(entry.device),
   eepromEraseConfig: (entry) => device.eepromEraseConfig(entry.device),

@@ -9,6 +9,7 @@ import * as memcapture from "../../core/memcapture.ts";
 import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import { wording } from "../../core/shared/wording.ts";
+import { unitLock } from "../../core/unitlock.ts";
 import * as device from "../device/index.ts";
 import { type UnitEntry, units } from "./entry.ts";
 
@@ -101,12 +102,33 @@ export function endEyeScan(entry: UnitEntry): void {
   if (held) console.log(`[device ${info.id} was left with its equalisers held - released]`);
 }
 
-/** A scan silences the capture while it sweeps, and holds the receivers' equalisers. */
+/**
+ * Held while a scan of this program holds the receivers' equalisers: let go by another one, which
+ * finds the unit meanwhile, they would spoil the eye without a word.
+ */
+const equaliserLock = unitLock("equalisers");
+
+/** False also when another program's scan holds them, since it lets them go at its own time. */
+export function holdEqualisers({ device: unit, info: { mac } }: UnitEntry): boolean {
+  if (!equaliserLock.take(mac)) return false;
+  const held = device.holdEqualisers(unit);
+  if (!held) equaliserLock.release(mac);
+  return held;
+}
+
+export function releaseEqualisers({ device: unit, info: { mac } }: UnitEntry): boolean {
+  const released = !equaliserLock.heldElsewhere(mac) && device.releaseEqualisers(unit);
+  equaliserLock.release(mac);
+  return released;
+}
+
+/** The unit has gone, and its equalisers adapt again. */
+export const forgetEqualisers = ({ info }: UnitEntry) => equaliserLock.release(info.mac);
+
+/** A scan of an older bitstream silences the capture, which is its own, while it sweeps. */
 export function releaseReceivers(entry: UnitEntry): ReturnType<typeof device.eyeScanHeal> {
-  if (!memcapture.heldElsewhere(entry.info.mac)) return device.eyeScanHeal(entry.device);
-  // Whoever captures may have silenced it; but a scan that needs no capture holds none.
   return {
-    silenced: false,
-    held: !needsCapture(entry) && device.releaseEqualisers(entry.device),
+    silenced: !memcapture.heldElsewhere(entry.info.mac) && device.unsilence(entry.device),
+    held: releaseEqualisers(entry),
   };
 }

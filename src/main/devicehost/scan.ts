@@ -9,6 +9,7 @@ import { isLeftAlone } from "./backoff.ts";
 import { describe } from "./describe.ts";
 import { unitBack, unitLeft } from "./diskrun.ts";
 import { type UnitEntry, units } from "./entry.ts";
+import { forgetEqualisers } from "./eyescan.ts";
 import { heal } from "./heal.ts";
 import { HOST_START, post } from "./host.ts";
 import { writtenFirmware } from "./update.ts";
@@ -212,4 +213,5 @@ function drop(entry: UnitEntry): void {
   capture.forgetUnit(entry.info.id);
   tunnelend.shutdown(entry).catch(() => {});
   capturelock.release(entry.info.mac);
+  forgetEqualisers(entry);
 }

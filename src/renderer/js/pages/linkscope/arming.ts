@@ -1,12 +1,6 @@
 /** What a receiver needs before its eye can be swept, and how it gets its own settings back. */
 
 import type { PortIndex } from "../../../../core/shared/ports.ts";
-import {
-  EQUALISERS_HELD,
-  GAIN_BITS,
-  GAINS,
-  RECEIVERS,
-} from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
 import { FPGA, fpgaOf, type Scope, type ScopePort } from "./state.ts";
 import { regardless, type UnitCalls } from "./unitcalls.ts";
@@ -54,43 +48,19 @@ const linkIsBack = ({ readings }: Scope, index: PortIndex) =>
     return (up && speedMode?.[index] === false) || null;
   }, LINK_MS);
 
-/** Less closes the eye, more fills the sampler's range. */
-const REFERENCE_GAIN = 6;
 const SETTLE_MS = 800;
 
 /**
- * Holds both ports' equalisers at one setting, which puts all eyes on one scale. Answers how to let
- * them adapt again.
+ * Puts all eyes on one scale, of both ports and of two scans. Answers how to let the equalisers adapt
+ * again.
  */
 export async function holdEqualisers(scope: Scope, calls: UnitCalls): Promise<() => Promise<void>> {
   scope.equalisersHeld = false;
   if (fpgaOf(scope) < FPGA.EQUALISERS) return async () => {};
-  const changed: { port: PortIndex; address: number; word: number }[] = [];
-  let held: number | null = null;
-
-  async function release(): Promise<void> {
-    if (held !== null) {
-      await regardless(calls.setBits(RECEIVERS, EQUALISERS_HELD, held, "eq release"));
-    }
-    for (const { port, address, word } of changed) {
-      await regardless(calls.drp(port, address, word));
-    }
-  }
-
-  try {
-    for (const port of [0, 1] as const) {
-      for (const address of GAINS) {
-        const word = await calls.drp(port, address);
-        changed.push({ port, address, word });
-        await calls.drp(port, address, (word & ~GAIN_BITS) | (REFERENCE_GAIN << 4));
-      }
-    }
-    held = await calls.setBits(RECEIVERS, EQUALISERS_HELD, EQUALISERS_HELD, "eq hold");
-    await pause(SETTLE_MS);
-    scope.equalisersHeld = true;
-  } catch {
-    await release(); // an eye on a scale of its own is better than none
-    return async () => {};
-  }
-  return release;
+  // An eye on a scale of its own is better than none.
+  const held = await calls.holdEqualisers(true).catch(() => null);
+  if (held === false) return async () => {};
+  if (held) await pause(SETTLE_MS);
+  scope.equalisersHeld = held === true;
+  return () => regardless(calls.holdEqualisers(false));
 }

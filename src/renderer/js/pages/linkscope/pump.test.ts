@@ -73,6 +73,10 @@ const unitAnswers = {
     return new Promise((resolve) => setTimeout(resolve, 2500, { ok: true }));
   },
   eyeScanAlign: () => ({ ok: true, emptied: true }),
+  eyeScanHold(_: number, on: boolean) {
+    registers.set(0x0139, on ? 0x54 : 0x40);
+    return true;
+  },
   memCapStart() {
     registers.set(0x0120, (registers.get(0x0120) ?? 0) & ~0x08); // as the firmware does
     return true;

@@ -67,6 +67,9 @@ export function createUnitCalls(id: number) {
 
     alignRing: async () => done(await within(ANSWER_MS, "ring flush", kelvane.eyeScanAlign(id))),
 
+    holdEqualisers: (on: boolean) =>
+      within(CHANGE_MS, on ? "eq hold" : "eq release", kelvane.eyeScanHold(id, on)),
+
     startSweep: (request: EyeScanSettings) =>
       within(CHANGE_MS, "kick", kelvane.eyeScanStart(id, request)),
 
