@@ -156,6 +156,9 @@ it("a shape of the last run waits for a start; after it, it follows the speed of
   await reading("speedCur: [false, false], linkUp: [true, true]");
   await w.answered();
   expect(sent().map(({ minWords }) => minWords)).toEqual([27, 13]);
+  await run("card.forget()"); // another program may run the generator by now
+  await reading("speedCur: [true, true]");
+  expect(sent()).toHaveLength(2);
 });
 
 it("an older unit has no runs, and the card stays folded", async () => {

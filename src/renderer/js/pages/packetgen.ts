@@ -155,7 +155,8 @@ export function createPacketGen(context: PageContext): GeneratorPage {
       followFirmware();
       const before = state.now;
       engine.take(reading);
-      shaping.follow(before);
+      if (engine.isResting()) shaping.forget();
+      else shaping.follow(before);
       signal.busy = generates() && state.now.running;
       if (!root.isConnected) return;
       if (readings % MODE_EVERY === 0) void engine.readMode();

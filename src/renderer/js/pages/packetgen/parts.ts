@@ -75,5 +75,7 @@ export interface ShapingCard {
    * one at the new speed of a port. It is sent also while nothing is drawn.
    */
   follow(before: PacketGenState): void;
+  /** In place of it while the engine rests: the next run may be another program's. */
+  forget(): void;
   onTheme(): void;
 }

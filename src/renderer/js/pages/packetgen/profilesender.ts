@@ -8,8 +8,10 @@ interface ProfileSender {
   send(): Promise<void>;
   /** Whether the unit refused the last one. */
   readonly refused: boolean;
-  /** Whether the unit's profile is this page's at all. */
+  /** Whether the profile that the unit sends by is this page's at all. */
   readonly sent: boolean;
+  /** The engine rests: whoever starts it next gives it a profile, or wants none. */
+  forget(): void;
 }
 
 export function createProfileSender({
@@ -38,6 +40,9 @@ export function createProfileSender({
     },
     get sent() {
       return sent;
+    },
+    forget() {
+      sent = false;
     },
 
     send() {

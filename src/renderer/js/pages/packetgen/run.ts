@@ -116,6 +116,7 @@ export function createEngine(
   return {
     readMode,
     sync,
+    isResting: () => !state.now.running && starting === null,
 
     /** For a new list that is not to be sent yet: why it cannot be is told on the page. */
     async load(): Promise<void> {

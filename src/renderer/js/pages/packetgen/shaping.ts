@@ -74,6 +74,7 @@ export function createShapingCard({
   return {
     root,
     send,
+    forget: sender.forget,
     follow(before) {
       const { now } = state;
       if (sender.sent && now.shaping.mode !== "off" && isOutdated(now, before)) void send();
