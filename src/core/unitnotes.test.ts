@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { sharedFolder } from "./sharedfolder.ts";
 import { unitNotes } from "./unitnotes.ts";
 
@@ -21,6 +21,19 @@ it("keeps one note for each unit and purpose until it is removed", () => {
   expect(speeds.find(MAC)).toBeNull();
   expect(tests.find(MAC)).toEqual({ port: 7 });
   expect(readdirSync(sharedFolder())).toHaveLength(1);
+});
+
+it("keeps what it cannot write for as long as the program runs", () => {
+  const home = join(process.env.HOME ?? "", "unwritable");
+  mkdirSync(home);
+  writeFileSync(join(home, ".local"), "no folder");
+  vi.stubEnv("HOME", home);
+  const notes = unitNotes<{ port: number }>("speed");
+  notes.leave(MAC, { port: 1 });
+  expect(notes.find(MAC)).toEqual({ port: 1 });
+  notes.remove(MAC);
+  expect(notes.find(MAC)).toBeNull();
+  vi.unstubAllEnvs();
 });
 
 it("takes a file that is no note for none, and writes over it", () => {

@@ -10,13 +10,15 @@ import { makeSharedFolder, sharedFolder } from "./sharedfolder.ts";
 
 /** The notes of one purpose, a unit has one at most. Units without a MAC have none. */
 export interface UnitNotes<Note> {
-  /** Takes the place of the one before. False when there could be none. */
+  /** Takes the place of the one before. False for a unit that has none. */
   leave(mac: string | null, note: Note): boolean;
   find(mac: string | null): Note | null;
   remove(mac: string | null): void;
 }
 
 export function unitNotes<Note extends object>(purpose: string): UnitNotes<Note> {
+  /** What no file could be written for: this program at least puts it right when it ends in order. */
+  const unsaved = new Map<string, Note>();
   const fileOf = (mac: string | null) =>
     mac && join(sharedFolder(), `${purpose}-${mac.replaceAll(":", "")}.json`);
   return {
@@ -29,23 +31,29 @@ export function unitNotes<Note extends object>(purpose: string): UnitNotes<Note>
         const draft = `${file}.${process.pid}`;
         writeFileSync(draft, JSON.stringify(note));
         renameSync(draft, file);
-        return true;
+        unsaved.delete(file);
       } catch {
-        return false; // the work is worth more than what a note could save of it
+        unsaved.set(file, note); // the work is worth more than what a file could save of it
       }
+      return true;
     },
     find(mac) {
       const file = fileOf(mac);
+      if (!file) return null;
+      const note = unsaved.get(file);
+      if (note) return note;
       try {
-        return file && JSON.parse(readFileSync(file, "utf8"));
+        return JSON.parse(readFileSync(file, "utf8"));
       } catch {
         return null;
       }
     },
     remove(mac) {
       const file = fileOf(mac);
+      if (!file) return;
+      unsaved.delete(file);
       try {
-        if (file) rmSync(file, { force: true });
+        rmSync(file, { force: true });
       } catch {
         // Where no file can be removed, none can be written either.
       }

@@ -36,10 +36,14 @@ test.each([
 });
 
 test("the next host brings the link back after one that was killed", async () => {
-  await drop(await open());
+  const id = await open();
+  await drop(id);
+  // Only one link at a time is down.
+  host.cap(id, "eyePower", 1).catch(() => {});
   host.process.kill("SIGKILL");
   await host.exited();
   expect(simGet("tap", "rate.a")).toBe("1g");
+  expect(simGet("tap", "rate.b")).toBe("10g");
   startAnother();
   await runsAt("10g");
 });

@@ -5,6 +5,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { droppedLink } from "../../core/droppedlink.ts";
+import { inOrder } from "../../core/inorder.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
 import type { Done } from "../../core/shared/bridge.ts";
@@ -35,8 +36,17 @@ const OTHER_SPEED_MS = 2500;
 const TRIES = 3;
 const AGAIN_MS = 1000;
 
-/** Runs the port at 1 Gb/s for a moment, which resets its transceiver and drops its link. */
-export async function powerSampler(entry: UnitEntry, port: number): Promise<Done> {
+const ordered = inOrder<UnitEntry>();
+
+/**
+ * Runs the port at 1 Gb/s for a moment, which resets its transceiver and drops its link. One port after
+ * the other: a page that was loaded anew may ask for the second while the first is still down.
+ */
+export function powerSampler(entry: UnitEntry, port: number): Promise<Done> {
+  return ordered(entry, () => dropLink(entry, port));
+}
+
+async function dropLink(entry: UnitEntry, port: number): Promise<Done> {
   const { device: unit, info } = entry;
   let noted = false;
   let left = false;
