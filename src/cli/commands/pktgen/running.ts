@@ -22,6 +22,12 @@ export const framesOf = (opts: Options): number =>
 export const gapOf = (opts: Options): number =>
   opts.get("gap") === true ? 0 : (inRange(opts, "gap", 0, MOST) ?? 0);
 
+/** Runs on the second stay switched on in the unit, also by the Manager's page. */
+export function tellSeconds({ unit }: Generator): void {
+  if (!capture.pktgenPps(unit.handle)?.enabled) return;
+  console.error("each second sends the frames anew until it is stopped: 'pktgen pps' is on");
+}
+
 export const start: Verb = async ({ opts }) => {
   const config = textOf(opts, "config");
   const file = config ? await readConfig(config, portOf(opts)) : null;
@@ -30,9 +36,7 @@ export const start: Verb = async ({ opts }) => {
   return (held) => {
     const { unit, device: generator } = held;
     if (gap > 0) tellProfile(held);
-    if (count !== ENDLESS && capture.pktgenPps(unit.handle)?.enabled) {
-      console.error("each second sends the frames anew until it is stopped: 'pktgen pps' is on");
-    }
+    if (count !== ENDLESS) tellSeconds(held);
     const started = device.pktgenStart(generator, 0, gap, count);
     const facts = { started, frames: count === ENDLESS ? null : count };
     return { ...brief(unit, started ? "generating" : NOTHING_STARTED, facts), failed: !started };

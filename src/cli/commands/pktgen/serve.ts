@@ -16,7 +16,7 @@ import { type ListedFrame, readTable, type Table } from "./framelist.ts";
 import { NOT_ROUTED, route } from "./loading.ts";
 import { numberIn } from "./numbers.ts";
 import { endProfile, STILL_PROFILED } from "./profile.ts";
-import { halt, NOT_STARTED, STILL_RUNS } from "./running.ts";
+import { halt, NOT_STARTED, STILL_RUNS, tellSeconds } from "./running.ts";
 import {
   defaultForShare,
   gapForShare,
@@ -80,6 +80,7 @@ function createService(held: Generator, read: readonly ListedFrame[], ceiling: n
   if (!device.pktgenLoad(generator, 0, listed)) die(NOT_LOADED);
   if (!endProfile(held)) die(STILL_PROFILED);
   check(route(generator, frames), NOT_ROUTED);
+  tellSeconds(held);
   OUT(`ready ${frames.length} frames`);
 
   /** A stability bench may have begun to send with the unit since. */
