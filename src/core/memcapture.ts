@@ -241,14 +241,14 @@ export function streamOwner({ info: { mac } }: CaptureUnit): string | null {
   return lock.ours(mac) ? wording("the Manager is capturing from this Kelvane into memory") : null;
 }
 
+export const TO_DISK = wording("this Kelvane is capturing to disk");
+
 /** Why a capture that needs the whole unit cannot begin now; null when it can. */
 export async function captureRefusal(unit: CaptureUnit): Promise<string | null> {
   const owner = streamOwner(unit);
   if (owner) return owner;
   const handle = await ddHandleOf(unit);
-  return handle !== null && capturesToDisk(handle)
-    ? wording("this Kelvane is capturing to disk")
-    : null;
+  return handle !== null && capturesToDisk(handle) ? TO_DISK : null;
 }
 
 /**

@@ -217,6 +217,22 @@ function lastAccepted(file: string, wanted: number): number {
   return accepted;
 }
 
+test("a start leaves another program's capture to disk alone, and says so", async () => {
+  start("tap", "gen");
+  await listed(TAP, GENERATOR);
+  const id = host.idOf(TAP);
+  const other = startAnother(join(folder, "other user"));
+  await soon(() => other.idOf(TAP));
+  const begin = (program: typeof host, pattern: string) =>
+    program.cap(id, "start", { directory: folder, pattern });
+  expect(await begin(host, "first.pcapng")).toEqual({ ok: true });
+  expect(await begin(other, "second.pcapng")).toEqual({
+    error: "this Kelvane is capturing to disk",
+  });
+  expect(await host.cap(id, "stop")).toBe(true);
+  expect(await begin(other, "second.pcapng")).toEqual({ ok: true });
+});
+
 test("a unit's memory capture has one owner among all users, and what a killed one leaves can be stopped", async () => {
   start("tap");
   await listed(TAP);

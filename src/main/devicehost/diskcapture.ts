@@ -55,6 +55,11 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   // The settings below would reach the frames of whoever reads them now.
   if (owner && capture.captureState(handle)?.kind === "memory") return refused(entry, owner);
 
+  // The library would end it, whichever program's it is.
+  if (!entry.ownCapture?.runs && memcapture.capturesToDisk(handle)) {
+    return refused(entry, memcapture.TO_DISK);
+  }
+
   // Over a half-finished capture a start fails and leaves the engine unfit for every later one.
   await capture.ddFinish(handle);
   followCapture(entry, capture.ddStatus(handle));
