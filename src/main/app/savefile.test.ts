@@ -1,4 +1,6 @@
+import { execFileSync } from "node:child_process";
 import {
+  chmodSync,
   lchownSync,
   linkSync,
   lstatSync,
@@ -11,6 +13,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
@@ -50,6 +53,21 @@ it("follows no link that another user planted, and lets nobody else read what no
   await saveFile(planted, "report");
   expect(lstatSync(planted).isSymbolicLink()).toBe(false);
   expect([secret, planted].map((path) => readFileSync(path, "utf8"))).toEqual(["mine", "report"]);
+});
+
+it("a file that others may write stays one", async () => {
+  const shared = join(folder, "shared.json");
+  writeFileSync(shared, "old");
+  chmodSync(shared, 0o664);
+  await saveFile(shared, "new");
+  expect(statSync(shared).mode & 0o777).toBe(0o664);
+});
+
+it("a device or a pipe takes what is saved to it, and stays", async () => {
+  const pipe = join(folder, "pipe");
+  execFileSync("mkfifo", [pipe]);
+  const [read] = await Promise.all([readFile(pipe, "utf8"), saveFile(pipe, "report")]);
+  expect([read, lstatSync(pipe).isFIFO()]).toEqual(["report", true]);
 });
 
 it("says why it could not, and leaves nothing behind", async () => {

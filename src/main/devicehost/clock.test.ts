@@ -11,10 +11,10 @@ const NOON = 1798632000 + 2208988800;
 function answer(
   seconds: number,
   fraction: number,
-  { mode = 4, stratum = 2, length = 48 } = {},
+  { leap = 0, mode = 4, stratum = 2, length = 48 } = {},
 ): Buffer {
   const datagram = Buffer.alloc(48);
-  datagram[0] = 0x20 | mode;
+  datagram[0] = (leap << 6) | 0x20 | mode;
   datagram[1] = stratum;
   datagram.writeUInt32BE(seconds, 40);
   datagram.writeUInt32BE(fraction, 44);
@@ -86,6 +86,7 @@ describe.skipIf(!port123)("against a server", () => {
     ["short SNTP answer", answer(NOON, 0, { length: 47 })],
     ["SNTP server sent no time", answer(0, 5)],
     ["SNTP server sent no time", answer(NOON, 0, { stratum: 0 })],
+    ["SNTP server sent no time", answer(NOON, 0, { leap: 3 })],
   ])("%s", async (text, datagram) => {
     replies = [fromServer(datagram), fromServer(answer(NOON, 0))];
     await expect(sntpQuery(SERVER)).rejects.toThrow(text);

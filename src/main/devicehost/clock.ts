@@ -21,6 +21,8 @@ const NTP_LENGTH = 48;
 /** No leap warning, version 4, mode 3 (client). */
 const NTP_REQUEST = 0x23;
 const NTP_MODE_SERVER = 4;
+/** The leap warning of a server whose clock follows nothing. */
+const NTP_UNSYNCHRONISED = 3;
 /** Where the stamps of eight bytes lie: the request's, that of its arrival, the answer's. */
 const ORIGINATED = 24;
 const RECEIVED = 32;
@@ -123,8 +125,10 @@ function ask(socket: Socket, address: string, bind: string | undefined): Promise
 function readAnswer(datagram: Buffer): Moment {
   if (datagram.length < NTP_LENGTH) throw new Error(wording("short SNTP answer"));
   const seconds = datagram.readUInt32BE(TRANSMITTED);
-  // A server that has no time itself has no stratum yet.
-  if (datagram[1] === 0 || seconds === 0) throw new Error(wording("SNTP server sent no time"));
+  const [flags = 0, stratum] = datagram;
+  // A server that has no time itself has no stratum yet, or says what its clock is worth.
+  const isLost = stratum === 0 || flags >> 6 === NTP_UNSYNCHRONISED;
+  if (isLost || seconds === 0) throw new Error(wording("SNTP server sent no time"));
   const fraction = datagram.readUInt32BE(TRANSMITTED + 4);
   return { sec: seconds - NTP_EPOCH, nsec: Math.floor((fraction / 2 ** 32) * 1e9) };
 }
