@@ -321,16 +321,22 @@ test.concurrent("a generator takes orders, and is idle when its caller is gone",
   expect(unread).toMatchObject(quiet);
 });
 
-test.concurrent("a counted run that gets another rate sends what is left of its count", async () => {
-  const units = freshUnits();
+/** The tool that takes orders for the generator. */
+function serving(units: string) {
   const line = `pktgen serve --file ${file("frames")} -d 1`;
-  const { child, ended } = start("kelvane-cmd.cjs", line.split(" "), units);
+  const run = start("kelvane-cmd.cjs", line.split(" "), units);
   let answers = "";
-  child.stdout.on("data", (text: string) => {
+  run.child.stdout.on("data", (text: string) => {
     answers += text;
   });
+  return { ...run, said: (text: string) => until(() => answers.includes(text)) };
+}
+
+test.concurrent("a counted run that gets another rate sends what is left of its count", async () => {
+  const units = freshUnits();
+  const { child, ended, said } = serving(units);
   child.stdin.write("shape 1\nstart 20000\nshape 2\n");
-  await until(() => answers.includes("shape ok 2"));
+  await said("shape ok 2");
   const status = () => tool("pktgen status -d 1", units).then(({ output }) => output);
   await until(async () => (await status()).includes("idle"));
   child.stdin.end();
@@ -341,13 +347,8 @@ test.concurrent("a counted run that gets another rate sends what is left of its 
 
 test.concurrent("orders hold although another program has used the generator meanwhile", async () => {
   const units = freshUnits();
-  const line = `pktgen serve --file ${file("frames")} -d 1`;
-  const { child, ended } = start("kelvane-cmd.cjs", line.split(" "), units);
-  let answers = "";
-  child.stdout.on("data", (text: string) => {
-    answers += text;
-  });
-  await until(() => answers.includes("ready"));
+  const { child, ended, said } = serving(units);
+  await said("ready");
   const other = join(units, "other.json");
   writeFileSync(other, JSON.stringify([{ hex: "66".repeat(60) }]));
   await tool(`pktgen load --file ${other} -d 1`, units);
@@ -361,12 +362,9 @@ test.concurrent("orders hold although another program has used the generator mea
 
 test.concurrent("who gives orders is told that the unit went away", async () => {
   const units = freshUnits();
-  const line = `pktgen serve --file ${file("frames")} -d 1`;
-  const { child, ended } = start("kelvane-cmd.cjs", line.split(" "), units);
+  const { child, ended, said } = serving(units);
   child.stdin.write("rate\n");
-  await new Promise<void>((resolve) => {
-    child.stdout.on("data", (text: string) => text.includes("rate ok") && resolve());
-  });
+  await said("rate ok");
   await sim("unplug gen", units);
   child.stdin.end("status\n");
   const gone = "the device went away\n";
