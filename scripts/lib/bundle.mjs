@@ -68,9 +68,13 @@ export async function bundle() {
   chmodSync(TOOL, 0o755);
   await build({
     ...common,
-    entryPoints: { app: "src/renderer/js/app.ts" },
+    entryPoints: {
+      app: "src/renderer/js/app.ts",
+      "styles/palette": "src/renderer/styles/palette.css",
+      "styles/app": "src/renderer/styles/app.css",
+    },
     outdir: join(DIST, "renderer"),
-    minify: true, // the window waits for its code: less of it is read sooner
+    minify: true, // the window waits for its code and its styles: less of them is read sooner
     platform: "browser",
     target: "chrome120",
   });
@@ -84,7 +88,7 @@ export async function bundle() {
     loader: { ".css": "text" },
     sourcemap: false,
   });
-  for (const part of ["index.html", "styles", "assets", "js/i18n"]) {
+  for (const part of ["index.html", "assets", "js/i18n"]) {
     cpSync(join(ROOT, "src/renderer", part), join(DIST, "renderer", part), { recursive: true });
   }
   writeNotices();

@@ -15,15 +15,22 @@ const TYPES: Readonly<Record<string, string>> = {
   ".png": "image/png",
 };
 
+interface PageDuties {
+  /** Nothing is served before it. */
+  readonly from: Promise<unknown>;
+  onMissingPage(path: string): void;
+}
+
 export async function servePageFiles(
   session: CDPSession,
   folder: string,
   lists: LongLists,
-  onMissingPage: (path: string) => void,
+  { from, onMissingPage }: PageDuties,
 ): Promise<void> {
   session.on("Fetch.requestPaused", async ({ requestId, request, resourceType }) => {
     const path = pathOf(request, folder);
     try {
+      await from;
       if (path === null) {
         // Aborting leaves the page where it is; any other failure would replace it.
         await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });

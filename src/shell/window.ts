@@ -96,13 +96,13 @@ async function openPage(
   }
 
   const start = `${ORIGIN}/${options.page}${options.query && `?${options.query}`}`;
-  const bounds = await watchBounds(session, options);
+  const bounds = watchBounds(session, options);
   const zoom = createZoom(browser, join(dataFolder, "zoom"));
   watchPage(session, options, start);
   const lists = createLongLists(spell);
   session.on("Runtime.executionContextsCleared", lists.clear);
 
-  const [bridge, desk] = await Promise.all([
+  const prepared = Promise.all([
     openBridge(session, {
       name: PAGE_PORT,
       script: `((port) => { ${options.bridge} })(${JSON.stringify(PAGE_PORT)});`,
@@ -118,7 +118,7 @@ async function openPage(
           case "theme":
             return theme.seen(payload as boolean);
           case "resized":
-            return bounds.changed();
+            return bounds.then(({ changed }) => changed());
           case "display":
             return events.displayChanged(payload as Parameters<typeof events.displayChanged>[0]);
           case "zoom":
@@ -129,9 +129,6 @@ async function openPage(
       },
       lists,
     }),
-    servePageFiles(session, options.folder, lists, (path) =>
-      events.loadFailed("ERR_FILE_NOT_FOUND", path),
-    ),
     theme.attach(session),
     session.send("Browser.grantPermissions", { origin: ORIGIN, permissions: PERMISSIONS }),
     session.send("Browser.setDownloadBehavior", { behavior: "deny" }),
@@ -141,14 +138,21 @@ async function openPage(
     session.send("Log.enable"),
     session.send("Inspector.enable"),
   ]);
+  // The page is asked for at once, and given only when all is prepared for it.
+  await servePageFiles(session, options.folder, lists, {
+    from: prepared,
+    onMissingPage: (path) => events.loadFailed("ERR_FILE_NOT_FOUND", path),
+  });
+  const loaded = load(session, start, options);
+  const [bridge, desk] = await prepared;
   dialogs.attach(desk);
-  await load(session, start, options);
+  await loaded;
 
   return {
     push: bridge.push,
     async bringForward() {
       try {
-        await bounds.restore();
+        await (await bounds).restore();
         await session.send("Page.bringToFront");
       } catch {
         // The window was closed in the meantime.
