@@ -3,7 +3,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { crc32 } from "node:zlib";
-import { appRoot } from "../src/core/approot.ts";
+import { appRoot } from "../src/core/basics/approot.ts";
 
 const SIZE = 64 * 1024;
 const CODE_AT = 0x4000_3000;

@@ -3,7 +3,7 @@
  * units from outside. A refusal is told on the error stream by the library itself.
  */
 
-import { koffi } from "../src/core/native.ts";
+import { koffi } from "../src/core/basics/native.ts";
 
 /** The library refused; its reason stands on the error stream. */
 export class Refused extends Error {}

@@ -2,7 +2,7 @@
 
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { appRoot } from "../src/core/approot.ts";
+import { appRoot } from "../src/core/basics/approot.ts";
 import { messageOf } from "../src/core/shared/failure.ts";
 import { simAdd, simFail, simPlug, simReset, simSet, simUnits, simUnplug } from "./library.ts";
 

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
-import { koffi } from "../src/core/native.ts";
+import { koffi } from "../src/core/basics/native.ts";
 import * as capture from "../src/main/capture.ts";
 import { until } from "../test/until.ts";
 import { simPlug, simReset, simSet } from "./library.ts";

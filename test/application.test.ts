@@ -11,7 +11,7 @@ import {
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { simSet } from "../sim/library.ts";
-import { appRoot } from "../src/core/approot.ts";
+import { appRoot } from "../src/core/basics/approot.ts";
 import type { Bridge } from "../src/core/shared/bridge.ts";
 import { type Manager, runManager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import { expect, it } from "vitest";
-import { appRoot } from "../src/core/approot.ts";
+import { appRoot } from "../src/core/basics/approot.ts";
 
 interface Part {
   readonly is: string;
@@ -14,17 +14,7 @@ interface Part {
 const PURE = "src/core/shared";
 const inWindow = (name: string) => `src/renderer/js/${name}`;
 const DISSECTION = ["dissect", "dissect_more", "dissect_proto"].map(inWindow);
-const BASICS = [
-  "approot",
-  "diskquestions",
-  "inorder",
-  "native",
-  "sharedfolder",
-  "tempfiles",
-  "testlock",
-  "unitlock",
-  "unitnotes",
-].map((name) => `src/core/${name}`);
+const BASICS = "src/core/basics";
 const DEVICE_ACCESS = ["src/main/capture", "src/main/device"];
 const BETWEEN_PROCESSES = ["src/main/devicehost/messages", "src/main/wire"];
 
@@ -73,11 +63,11 @@ const MAP: readonly Part[] = [
   {
     is: "the shell: the window, dialogs and theme, had from an installed browser",
     holds: ["src/shell"],
-    imports: [PURE, ...BASICS],
+    imports: [PURE, BASICS],
   },
   {
     is: "basics of every program outside the window: its folder, temporary files, slow disks, native calls, locks and notes on units",
-    holds: BASICS,
+    holds: [BASICS],
     imports: [PURE],
   },
   {
@@ -97,12 +87,12 @@ const MAP: readonly Part[] = [
       "src/main/pktgen",
       "src/main/wireshark",
     ],
-    imports: [PURE, ...BASICS, ...BETWEEN_PROCESSES, "src/shell"],
+    imports: [PURE, BASICS, ...BETWEEN_PROCESSES, "src/shell"],
   },
   {
     is: "device access: the device library's calls, and above them the units with their registers",
     holds: DEVICE_ACCESS,
-    imports: [PURE, ...BASICS],
+    imports: [PURE, BASICS],
   },
   {
     is: "the device host: the one process that opens the units; reads them once a second and works on them",

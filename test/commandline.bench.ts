@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { bench, describe } from "vitest";
-import { appRoot } from "../src/core/approot.ts";
+import { appRoot } from "../src/core/basics/approot.ts";
 
 const tool = join(appRoot(), "dist/kelvane-cmd.cjs");
 const run = (...args: string[]) => void execFileSync(process.execPath, args);

@@ -3,7 +3,7 @@
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
-import { appRoot } from "../src/core/approot.ts";
+import { appRoot } from "../src/core/basics/approot.ts";
 import type { BridgePushes } from "../src/core/shared/bridge.ts";
 import type { DeviceList, ListedDevice } from "../src/core/shared/devices.ts";
 import type { Event, Reading } from "../src/core/shared/reading.ts";

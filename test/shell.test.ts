@@ -14,7 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { appRoot } from "../src/core/approot.ts";
+import { appRoot } from "../src/core/basics/approot.ts";
 import type { Shell, ShellWindow, WindowEvents } from "../src/shell/shell.ts";
 import { fileDialog } from "./program/filedialog.ts";
 import { attachTo } from "./program/manager.ts";

@@ -1,9 +1,9 @@
 /** The forms of an answer about a unit. */
 
+import * as testlock from "../core/basics/testlock.ts";
 import { isCaptured } from "../core/memcapture.ts";
 import { BEING_WRITTEN } from "../core/shared/devices.ts";
 import { RESULT } from "../core/shared/results.ts";
-import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";
 import { die } from "./args.ts";
 import type { Answer } from "./command.ts";

@@ -1,6 +1,6 @@
 import { build } from "esbuild";
 import { expect, test } from "vitest";
-import { appRoot } from "../core/approot.ts";
+import { appRoot } from "../core/basics/approot.ts";
 
 test("the tool holds nothing of the window and the shell", async () => {
   const { metafile } = await build({

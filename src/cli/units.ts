@@ -1,8 +1,8 @@
 /** The units attached, and the one a command acts on. */
 
+import * as testlock from "../core/basics/testlock.ts";
 import { capsOf } from "../core/caps.ts";
 import { BEING_WRITTEN } from "../core/shared/devices.ts";
-import * as testlock from "../core/testlock.ts";
 import * as capture from "../main/capture.ts";
 import { forgetTable, Manager } from "../main/device/index.ts";
 import { modelOf } from "../main/device/models.ts";

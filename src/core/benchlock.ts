@@ -3,8 +3,8 @@
  * would read as faults of the timestamps.
  */
 
+import { unitLock } from "./basics/unitlock.ts";
 import { wording } from "./shared/wording.ts";
-import { unitLock } from "./unitlock.ts";
 
 export const { take, release, heldElsewhere } = unitLock("bench");
 

@@ -5,6 +5,6 @@
  * taken means that any capture still running is a leftover.
  */
 
-import { unitLock } from "./unitlock.ts";
+import { unitLock } from "./basics/unitlock.ts";
 
 export const { take, release, heldElsewhere, ours } = unitLock("capture");

@@ -3,7 +3,7 @@
  * while the note stands, whatever has become of the scan.
  */
 
-import { unitNotes } from "./unitnotes.ts";
+import { unitNotes } from "./basics/unitnotes.ts";
 
 export const droppedLink = unitNotes<{ readonly port: number }>("dropped-link");
 

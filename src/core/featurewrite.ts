@@ -5,8 +5,8 @@
  */
 
 import * as capture from "../main/capture.ts";
+import { takeInTurn, unitLock } from "./basics/unitlock.ts";
 import type { DeviceFeatures } from "./shared/unitrecords.ts";
-import { takeInTurn, unitLock } from "./unitlock.ts";
 
 const lock = unitLock("features");
 

@@ -4,9 +4,9 @@
  */
 
 import * as capture from "../main/capture.ts";
+import { isTested } from "./basics/testlock.ts";
 import { RESULT } from "./shared/results.ts";
 import type { UpdateProgress } from "./shared/unitrecords.ts";
-import { isTested } from "./testlock.ts";
 
 /** The library goes on by itself. Whoever starts an update asks for its progress until it ends. */
 export async function startUpdate(id: number, file: string, kind: number): Promise<boolean> {

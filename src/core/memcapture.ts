@@ -6,13 +6,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import * as capture from "../main/capture.ts";
 import * as device from "../main/device/index.ts";
+import { inOrder } from "./basics/inorder.ts";
+import * as testlock from "./basics/testlock.ts";
 import * as lock from "./capturelock.ts";
-import { inOrder } from "./inorder.ts";
 import { firstBlock } from "./memcapture/firstblock.ts";
 import { PACKET_HEAD } from "./shared/pcapng.ts";
 import { RING, RING_WRITER_HELD } from "./shared/scanregisters.ts";
 import { wording } from "./shared/wording.ts";
-import * as testlock from "./testlock.ts";
 
 export { heldElsewhere } from "./capturelock.ts";
 

@@ -4,7 +4,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
-import { koffi } from "../core/native.ts";
+import { koffi } from "../core/basics/native.ts";
 import type { DeviceFeatures, PhyGeneratorConfig, PortSpeed } from "../core/shared/unitrecords.ts";
 import * as capture from "./capture.ts";
 

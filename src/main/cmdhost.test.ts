@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { appRoot } from "../core/approot.ts";
+import { appRoot } from "../core/basics/approot.ts";
 
 /** An application of its own: the relay, and the tool's process around commands of the test. */
 const application = mkdtempSync(join(tmpdir(), "kelvane-relay-"));

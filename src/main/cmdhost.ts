@@ -5,7 +5,7 @@
 
 import { fork } from "node:child_process";
 import { join } from "node:path";
-import { appRoot } from "../core/approot.ts";
+import { appRoot } from "../core/basics/approot.ts";
 
 export function relay(args: readonly string[]): void {
   const child = fork(join(appRoot(), "dist/kelvane-cmd.cjs"), [], {

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import * as firmware from "./firmware.ts";
 
 let root: string;
-vi.mock("../core/approot.ts", () => ({ appRoot: () => root }));
+vi.mock("../core/basics/approot.ts", () => ({ appRoot: () => root }));
 
 const HERON = 11;
 

@@ -2,7 +2,7 @@
 
 import { readFileSync, statSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { appRoot } from "../core/approot.ts";
+import { appRoot } from "../core/basics/approot.ts";
 import type { FirmwareImage } from "../core/shared/unitrecords.ts";
 import { isSealed } from "./fwseal.ts";
 

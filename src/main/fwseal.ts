@@ -7,7 +7,7 @@ import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, extname, join } from "node:path";
-import { privateFolder } from "../core/tempfiles.ts";
+import { privateFolder } from "../core/basics/tempfiles.ts";
 
 const MAGIC = Buffer.from("KVFW");
 const VERSION = 1;

@@ -3,11 +3,11 @@
  * where the unit is, in the device host or in the command-line tool.
  */
 
+import * as testlock from "../core/basics/testlock.ts";
 import * as benchlock from "../core/benchlock.ts";
 import { keepDetectors } from "../core/keepdetectors.ts";
 import { captureRefusal, ddHandleOf } from "../core/memcapture.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../core/shared/selftest.ts";
-import * as testlock from "../core/testlock.ts";
 import { type MemoryCapture, SelfTest, type TestedUnit } from "./selftest/engine.ts";
 import { giveBackAside } from "./selftest/leftaside.ts";
 import { run } from "./selftest/run.ts";

@@ -4,11 +4,11 @@
  */
 
 import { appendFileSync } from "node:fs";
+import * as testlock from "../core/basics/testlock.ts";
 import type { Refused } from "../core/shared/bridge.ts";
 import { messageOf } from "../core/shared/failure.ts";
 import type { StreamState } from "../core/shared/microburst.ts";
 import type { Reading } from "../core/shared/reading.ts";
-import * as testlock from "../core/testlock.ts";
 import * as capture from "./capture.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";

@@ -6,7 +6,7 @@
 import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, parse, resolve, sep } from "node:path";
-import { folderNames, statsOf } from "../core/diskquestions.ts";
+import { folderNames, statsOf } from "../core/basics/diskquestions.ts";
 import type { Bridge } from "./bridge.ts";
 import type { FileFilter } from "./filefilter.ts";
 import type { Entry, FileDialogRequest, Listing, Place, Target } from "./page/messages.ts";

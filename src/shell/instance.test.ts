@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { appRoot } from "../core/approot.ts";
+import { appRoot } from "../core/basics/approot.ts";
 import type { Launch } from "./shell.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvane-instance-"));

@@ -8,7 +8,7 @@ import { mkdirSync, rmdirSync, rmSync, statSync } from "node:fs";
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { privateFolder } from "../core/tempfiles.ts";
+import { privateFolder } from "../core/basics/tempfiles.ts";
 import type { Launch } from "./shell.ts";
 
 const ACCEPTED = "accepted";

@@ -6,7 +6,7 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import { replaceFile } from "../core/tempfiles.ts";
+import { replaceFile } from "../core/basics/tempfiles.ts";
 
 export interface TaskbarEntry {
   /** The window's class, and the entry's name. */

@@ -3,7 +3,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser, CDPSession, Protocol, Target } from "puppeteer-core";
-import { appRoot } from "../core/approot.ts";
+import { appRoot } from "../core/basics/approot.ts";
 import { atMostEvery } from "../core/shared/pace.ts";
 import { watchBounds } from "./bounds.ts";
 import { openBridge, spell } from "./bridge.ts";

@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { simFail, simGet, simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
-import { unitLock } from "../../src/core/unitlock.ts";
+import { unitLock } from "../../src/core/basics/unitlock.ts";
 import * as capture from "../../src/main/capture.ts";
 import { COPPER, folder, host, listed, milestone, soon, start, TAP } from "./host.ts";
 

@@ -9,7 +9,7 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
-import { appRoot } from "../../src/core/approot.ts";
+import { appRoot } from "../../src/core/basics/approot.ts";
 import { until } from "../until.ts";
 
 const APPLICATION = join(appRoot(), "dist/main.mjs");

@@ -2,7 +2,7 @@
 
 import { spawn } from "node:child_process";
 import { join } from "node:path";
-import { appRoot } from "../../src/core/approot.ts";
+import { appRoot } from "../../src/core/basics/approot.ts";
 
 export interface Ran {
   readonly code: number | null;

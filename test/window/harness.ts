@@ -12,7 +12,7 @@ import puppeteer, {
   type KeyInput,
   type Page,
 } from "puppeteer-core";
-import { appRoot } from "../../src/core/approot.ts";
+import { appRoot } from "../../src/core/basics/approot.ts";
 import type {
   BridgeMethods,
   BridgePushes,

@@ -1,8 +1,8 @@
 /** The packet generator of the SFP units. What a frame contains is the caller's business. */
 
+import * as testlock from "../../core/basics/testlock.ts";
 import * as benchlock from "../../core/benchlock.ts";
 import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
-import * as testlock from "../../core/testlock.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, failed } from "../answers.ts";
 import { die } from "../args.ts";

@@ -1,5 +1,6 @@
 /** What tunnel termination knows of one unit and of its two ports. */
 
+import { isTested } from "../basics/testlock.ts";
 import * as benchlock from "../benchlock.ts";
 import { blockReader } from "../memcapture/blockreader.ts";
 import { type CaptureUnit, capturesToDisk, hasHandle, heldElsewhere } from "../memcapture.ts";
@@ -13,7 +14,6 @@ import type {
   TunnelKind,
   TunnelShape,
 } from "../shared/tunnel.ts";
-import { isTested } from "../testlock.ts";
 import { macPlus, macToString, parseMac } from "./addresses.ts";
 
 export interface EndpointUnit extends CaptureUnit {

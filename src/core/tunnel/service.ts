@@ -5,8 +5,10 @@
 
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
+import { inOrder } from "../basics/inorder.ts";
+import { isTested } from "../basics/testlock.ts";
+import { unitLock } from "../basics/unitlock.ts";
 import * as benchlock from "../benchlock.ts";
-import { inOrder } from "../inorder.ts";
 import { keepDetectors } from "../keepdetectors.ts";
 import { blockReader } from "../memcapture/blockreader.ts";
 import * as memcapture from "../memcapture.ts";
@@ -14,8 +16,6 @@ import { messageOf } from "../shared/failure.ts";
 import type { PortIndex } from "../shared/ports.ts";
 import type { EndpointConfig, TunnelStatus } from "../shared/tunnel.ts";
 import { wording } from "../shared/wording.ts";
-import { isTested } from "../testlock.ts";
-import { unitLock } from "../unitlock.ts";
 import { parseIp } from "./addresses.ts";
 import { hwAble, hwApply } from "./cut.ts";
 import { answersArp, pushEndpoint } from "./endpoint.ts";

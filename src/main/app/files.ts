@@ -3,8 +3,8 @@
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { appRoot } from "../../core/approot.ts";
-import { statsOf } from "../../core/diskquestions.ts";
+import { appRoot } from "../../core/basics/approot.ts";
+import { statsOf } from "../../core/basics/diskquestions.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Event } from "../../core/shared/reading.ts";

@@ -2,7 +2,7 @@
 
 import { appendFileSync, mkdirSync, readFileSync, statSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { replaceFile } from "../../core/tempfiles.ts";
+import { replaceFile } from "../../core/basics/tempfiles.ts";
 
 const MEBIBYTE = 1024 * 1024;
 /** A start begins a larger log anew. */

@@ -2,7 +2,7 @@
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { appRoot } from "../../core/approot.ts";
+import { appRoot } from "../../core/basics/approot.ts";
 import type { ReportDocument } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { escapeMarkup } from "../../core/shared/markup.ts";

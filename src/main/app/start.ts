@@ -2,7 +2,7 @@
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { appRoot } from "../../core/approot.ts";
+import { appRoot } from "../../core/basics/approot.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { atMostEvery } from "../../core/shared/pace.ts";
 import { createShell } from "../../shell/browsershell.ts";

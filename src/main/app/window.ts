@@ -2,7 +2,7 @@
 
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { appRoot } from "../../core/approot.ts";
+import { appRoot } from "../../core/basics/approot.ts";
 import type { BridgeValues } from "../../core/shared/bridge.ts";
 import { shownVersion } from "../../core/shared/versions.ts";
 import type { Shell, ShellWindow } from "../../shell/shell.ts";

@@ -2,9 +2,9 @@
 
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { privateFolder, replaceFile } from "../../core/basics/tempfiles.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { wording } from "../../core/shared/wording.ts";
-import { privateFolder, replaceFile } from "../../core/tempfiles.ts";
 import { typedPath } from "../../shell/typedpath.ts";
 import { pcapngWrite } from "../pktgen.ts";
 import * as wireshark from "../wireshark.ts";

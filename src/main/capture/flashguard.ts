@@ -5,9 +5,9 @@
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import * as testlock from "../../core/basics/testlock.ts";
+import { takeInTurn, unitLock } from "../../core/basics/unitlock.ts";
 import { RESULT } from "../../core/shared/results.ts";
-import * as testlock from "../../core/testlock.ts";
-import { takeInTurn, unitLock } from "../../core/unitlock.ts";
 import { CHANGES } from "./calllog.ts";
 import { macText } from "./convert.ts";
 import { type Functions, type Native, noted, OPTIONAL, REQUIRED } from "./functions.ts";

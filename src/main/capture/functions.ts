@@ -6,7 +6,7 @@
  */
 
 import type { LibraryHandle } from "koffi";
-import { koffi } from "../../core/native.ts";
+import { koffi } from "../../core/basics/native.ts";
 import { nativeType, type RecordName, type Value } from "./records.ts";
 
 /** The library must export these, or it is not taken. */

@@ -18,7 +18,7 @@ beforeEach(() => {
   root = mkdtempSync(join(tmpdir(), "kelvane-root-"));
   vi.resetModules();
   vi.spyOn(console, "log").mockImplementation(() => {});
-  vi.doMock("../../core/approot.ts", () => ({ appRoot: () => root }));
+  vi.doMock("../../core/basics/approot.ts", () => ({ appRoot: () => root }));
 });
 
 afterEach(() => {

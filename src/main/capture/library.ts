@@ -2,8 +2,8 @@
 
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { appRoot } from "../../core/approot.ts";
-import { koffi } from "../../core/native.ts";
+import { appRoot } from "../../core/basics/approot.ts";
+import { koffi } from "../../core/basics/native.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { installCallLog } from "./calllog.ts";
 import { guardFlash } from "./flashguard.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { koffi } from "../../core/native.ts";
+import { koffi } from "../../core/basics/native.ts";
 import { nativeType, RECORDS, type RecordName } from "./records.ts";
 
 const names = Object.keys(RECORDS) as RecordName[];

@@ -4,7 +4,7 @@
  */
 
 import type { TypeObject } from "koffi";
-import { koffi } from "../../core/native.ts";
+import { koffi } from "../../core/basics/native.ts";
 
 interface Scalars {
   bool: boolean;

@@ -6,7 +6,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { makeSharedFolder, sharedFolder } from "../../core/sharedfolder.ts";
+import { makeSharedFolder, sharedFolder } from "../../core/basics/sharedfolder.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
 import type { Device } from "./device.ts";
 import { othersLoads, tellOthers } from "./othersloads.ts";

@@ -8,7 +8,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { lstatSync, readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { replaceFile } from "../../core/tempfiles.ts";
+import { replaceFile } from "../../core/basics/tempfiles.ts";
 
 const isShared = process.platform === "linux";
 

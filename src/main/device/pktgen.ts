@@ -1,6 +1,6 @@
+import { unitNotes } from "../../core/basics/unitnotes.ts";
 import { MAX_FRAMES } from "../../core/shared/generatorframe.ts";
 import type { GeneratorProfile } from "../../core/shared/unitrecords.ts";
-import { unitNotes } from "../../core/unitnotes.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
 import { fpgaVersion } from "./detector.ts";
 import type { Device } from "./device.ts";

@@ -3,6 +3,7 @@
  * the device library wants its own handle for.
  */
 
+import { isTestedByOthers } from "../../core/basics/testlock.ts";
 import { writeFeatures } from "../../core/featurewrite.ts";
 import { eraseFlash } from "../../core/flashwrite.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
@@ -13,7 +14,6 @@ import { operations } from "../../core/shared/hostoperations.ts";
 import { isGpsTime } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
-import { isTestedByOthers } from "../../core/testlock.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";

@@ -7,7 +7,7 @@
 import { readFileSync } from "node:fs";
 import { arch, platform, release } from "node:os";
 import { join } from "node:path";
-import { appRoot } from "../../core/approot.ts";
+import { appRoot } from "../../core/basics/approot.ts";
 import { PORT_SLOTS } from "../../core/shared/counters.ts";
 import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
 import { BOARD, type Reading, type TimingStatus } from "../../core/shared/reading.ts";

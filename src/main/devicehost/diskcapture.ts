@@ -1,13 +1,13 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
-import { inOrder } from "../../core/inorder.ts";
+import { inOrder } from "../../core/basics/inorder.ts";
+import * as testlock from "../../core/basics/testlock.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
-import * as testlock from "../../core/testlock.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import { captureMetadata, countAnew } from "./capturetexts.ts";

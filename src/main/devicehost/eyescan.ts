@@ -4,13 +4,13 @@
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { inOrder } from "../../core/basics/inorder.ts";
+import { unitLock } from "../../core/basics/unitlock.ts";
 import { droppedLink } from "../../core/droppedlink.ts";
-import { inOrder } from "../../core/inorder.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import { wording } from "../../core/shared/wording.ts";
-import { unitLock } from "../../core/unitlock.ts";
 import * as device from "../device/index.ts";
 import { type UnitEntry, units } from "./entry.ts";
 

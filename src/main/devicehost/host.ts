@@ -1,6 +1,6 @@
 /** What the host process has one of: its channel, its clock, and the guard its timers run in. */
 
-import { koffi } from "../../core/native.ts";
+import { koffi } from "../../core/basics/native.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { HostMessage } from "./messages.ts";
 

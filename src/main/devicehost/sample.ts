@@ -4,9 +4,9 @@
  * figures belong together and are read without giving way; between two units, others have their turn.
  */
 
+import * as testlock from "../../core/basics/testlock.ts";
 import { BEING_WRITTEN } from "../../core/shared/devices.ts";
 import type { Reading } from "../../core/shared/reading.ts";
-import * as testlock from "../../core/testlock.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as selftest from "../selftest.ts";

@@ -1,12 +1,12 @@
 /** The runs of the timestamp monitor: one on each unit at most, whether or not a window looks on. */
 
+import { inOrder } from "../../core/basics/inorder.ts";
+import { isTested, RUNS_ALREADY } from "../../core/basics/testlock.ts";
 import * as benchlock from "../../core/benchlock.ts";
-import { inOrder } from "../../core/inorder.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../core/shared/stability.ts";
 import { wording } from "../../core/shared/wording.ts";
-import { isTested, RUNS_ALREADY } from "../../core/testlock.ts";
 import { TsMonitor } from "../../core/tsmonitor.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import { type UnitEntry, units } from "./entry.ts";

@@ -2,10 +2,10 @@
 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { replaceFile } from "../../core/basics/tempfiles.ts";
 import { clockText } from "../../core/shared/clocktext.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import { wording } from "../../core/shared/wording.ts";
-import { replaceFile } from "../../core/tempfiles.ts";
 import * as device from "../device/index.ts";
 import { isDue, renew, SPEED_PERIOD_MS } from "./due.ts";
 import type { UnitEntry } from "./entry.ts";

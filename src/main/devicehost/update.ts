@@ -1,12 +1,12 @@
 /** Writes to a unit's flash. The library does them on its own; nothing here may cut one off. */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { unitNotes } from "../../core/basics/unitnotes.ts";
 import * as flashwrite from "../../core/flashwrite.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import type { DeviceInfo, WrittenFirmware } from "../../core/shared/devices.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
-import { unitNotes } from "../../core/unitnotes.ts";
 import * as capture from "../capture.ts";
 import { type UnitEntry, units } from "./entry.ts";
 

@@ -1,6 +1,6 @@
 /** The machine's network adapters, straight from Windows: milliseconds instead of seconds. */
 
-import { koffi } from "../../core/native.ts";
+import { koffi } from "../../core/basics/native.ts";
 import type { NetConnection } from "../../core/shared/unitrecords.ts";
 
 /** Without their addresses, but every interface: a unit's connection carries no address. */

@@ -1,8 +1,8 @@
 /** What a test has set aside in a unit, for whoever finds the unit after the test was killed. */
 
 import { isDeepStrictEqual } from "node:util";
-import { isTestedByOthers } from "../../core/testlock.ts";
-import { unitNotes } from "../../core/unitnotes.ts";
+import { isTestedByOthers } from "../../core/basics/testlock.ts";
+import { unitNotes } from "../../core/basics/unitnotes.ts";
 import { CAGE_SPEEDS, type Changed, OFFERED, SETTINGS, type SetUnit } from "./settings.ts";
 
 interface Aside {

@@ -6,10 +6,10 @@ import { simFail, simGet, simUnplug, useScenario } from "../../../sim/control.ts
 import { captureToDisk } from "../../../sim/diskcapture.ts";
 import { handleOf } from "../../../sim/testing.ts";
 import { until } from "../../../test/until.ts";
+import { unitLock } from "../../core/basics/unitlock.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { EQUALISERS_HELD, GAINS, RECEIVERS } from "../../core/shared/scanregisters.ts";
 import type { SelfTestMessage } from "../../core/shared/selftest.ts";
-import { unitLock } from "../../core/unitlock.ts";
 import * as capture from "../capture.ts";
 import * as selftest from "../selftest.ts";
 import { faultsOf, runOn } from "./testing.ts";

@@ -2,8 +2,8 @@
 
 import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { dirname } from "node:path";
+import { replaceFile } from "../../core/basics/tempfiles.ts";
 import type { PieceStatus } from "../../core/shared/wireshark.ts";
-import { replaceFile } from "../../core/tempfiles.ts";
 
 export interface PieceState extends PieceStatus {
   /** Null while nobody knows where it belongs. */

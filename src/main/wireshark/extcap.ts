@@ -2,7 +2,7 @@
 
 import { realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { appRoot } from "../../core/approot.ts";
+import { appRoot } from "../../core/basics/approot.ts";
 import { fileState, isFile, namesIn, type PieceState, putInPlace, sameFile } from "./copies.ts";
 import { extcapDir } from "./folders.ts";
 

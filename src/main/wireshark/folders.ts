@@ -2,7 +2,7 @@
 
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import { appRoot } from "../../core/approot.ts";
+import { appRoot } from "../../core/basics/approot.ts";
 
 /** Wireshark's settings of this user. */
 export function personalDir(): string {

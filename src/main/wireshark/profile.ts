@@ -2,7 +2,7 @@
 
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { replaceFile } from "../../core/tempfiles.ts";
+import { replaceFile } from "../../core/basics/tempfiles.ts";
 import { isFile, type PieceState, sameFile } from "./copies.ts";
 import { personalDir } from "./folders.ts";
 import { hostPrefix } from "./sandbox.ts";

@@ -3,7 +3,7 @@
 import type { Stats } from "node:fs";
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { folderNames, sharedAnswers } from "../../core/diskquestions.ts";
+import { folderNames, sharedAnswers } from "../../core/basics/diskquestions.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { firstPacketTime } from "./firstpacket.ts";
 

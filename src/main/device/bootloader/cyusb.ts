@@ -1,6 +1,6 @@
 /** The boot loader on Windows, through the CYUSB3 driver that comes with it. */
 
-import { koffi } from "../../../core/native.ts";
+import { koffi } from "../../../core/basics/native.ts";
 import { type DownloadResult, downloadCyImage, failed, MAX_BOOT_WRITE } from "./image.ts";
 import {
   addressHalves,

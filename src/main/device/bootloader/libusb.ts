@@ -1,6 +1,6 @@
 /** The boot loader on Linux and macOS, through libusb. */
 
-import { koffi } from "../../../core/native.ts";
+import { koffi } from "../../../core/basics/native.ts";
 import { type DownloadResult, downloadCyImage, failed } from "./image.ts";
 import {
   addressHalves,

@@ -4,7 +4,7 @@
  */
 
 import { AsyncLocalStorage } from "node:async_hooks";
-import { wording } from "./shared/wording.ts";
+import { wording } from "../shared/wording.ts";
 import { unitLock } from "./unitlock.ts";
 
 const lock = unitLock("selftest");
