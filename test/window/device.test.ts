@@ -125,6 +125,9 @@ it("takes over the news of an update whose window has gone, to its end and the r
   expect(await w.page.$$(".identity .action button:not([hidden])")).toHaveLength(1);
   await listed({ written: null });
   expect(await textOf(w, ".identity")).not.toContain("written");
+  const half = unit(1, { written: { ...written, whole: false } });
+  await w.push("onDevices", listing(half, unit(0, { updating: true })));
+  expect(await banner()).toMatch(/only written in part.* · .*leave it plugged in/);
   await w.close();
 });
 

@@ -64,10 +64,12 @@ const banner = perLanguage(() => {
 export function renderRecovery(): void {
   const { root, text, words, bar, button } = banner();
   const { recovery, recoveryNoDriver } = shell;
-  const [unfinished] = shell.devices.flatMap((unit) => {
-    const left = updateLeft(unit);
-    return left && !unit.written?.whole ? named(unitName(unit), t(left)) : [];
-  });
+  const unfinished = shell.devices
+    .flatMap((unit) => {
+      const left = updateLeft(unit);
+      return left && !unit.written?.whole ? named(unitName(unit), t(left)) : [];
+    })
+    .join(" · ");
   root.hidden = !recovery && !recoveryNoDriver && !message && !unfinished;
   if (running) {
     setText(text, t("Recovering the firmware of a Kelvane: leave it plugged in."));
