@@ -9,6 +9,7 @@ export {
   pause,
   resume,
   shutdown,
+  terminates,
   watchedElsewhere,
 } from "./tunnel/service.ts";
 export { status } from "./tunnel/status.ts";

@@ -82,7 +82,8 @@ async function leave(entry: UnitEntry, tests: Promise<unknown>): Promise<void> {
   await Promise.all([tests, tunnelend.pause(entry, "closing")]);
   memcapture.memAbandon(entry);
   await captured;
-  if (!isLeftAlone(entry)) clearTunnelCut(entry);
+  // What a script has cut meanwhile stays cut.
+  if (!isLeftAlone(entry) && tunnelend.terminates(entry)) clearTunnelCut(entry);
 }
 
 type Work = "scan" | "sample";

@@ -286,3 +286,11 @@ test("a host that ends lets all frames through again, for whoever captures then"
   await host.quit();
   expect(simGet("tap", "reg.0188")).toBe("00");
 });
+
+test("a host that ends leaves the cut of a unit that it terminates no tunnel on", async () => {
+  start("tap");
+  await listed(TAP);
+  simSet("tap", "reg.0188", "01");
+  await host.quit();
+  expect(simGet("tap", "reg.0188")).toBe("01");
+});
