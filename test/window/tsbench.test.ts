@@ -57,9 +57,14 @@ async function openBench(answers: Answers, stored = {}): Promise<TestWindow> {
     code: `
       import { createStabilityCard } from "./tsbench.ts";
       const context = { deviceId: () => 0, devices: () => window.listed ?? ${JSON.stringify(UNITS)} };
-      const card = createStabilityCard(context as never);
-      document.body.replaceChildren(...card.nodes);
-      card.mount();
+      let card;
+      const open = () => {
+        card = createStabilityCard(context as never);
+        document.body.replaceChildren(...card.nodes);
+        card.mount();
+      };
+      open();
+      document.addEventListener("open", open);
       document.addEventListener("poll", () => card.poll());
     `,
   });
@@ -152,6 +157,23 @@ it("finds a run that goes on, says when other frames come in, and when it is gon
   await poll(w);
   await shows(w, "TIMESTAMP STABILITYstopped");
   await shows(w, "The run was lost");
+});
+
+it("tells of the lost run on the card that its unit has after it was gone", async () => {
+  const w = await openBench({ tsmonGet: () => snapshot() });
+  await shows(w, "running 61 s");
+  const list = (units: readonly unknown[]) =>
+    w.page.evaluate((listed) => Object.assign(window, { listed }), units);
+  const open = () => w.page.evaluate(() => document.dispatchEvent(new Event("open")));
+  w.answers.tsmonGet = () => null;
+  await list([]);
+  await poll(w);
+  await list(UNITS);
+  await open();
+  await shows(w, "The run was lost");
+  await open();
+  await w.answered();
+  expect(await shown(w)).not.toContain("The run was lost");
 });
 
 it("starts with the chosen generator, under whatever number it is listed now", async () => {

@@ -9,7 +9,7 @@ import { t } from "./i18n.ts";
 import { readStored, writeStored } from "./storage.ts";
 import { createInterface, type InterfaceCards, SPANS } from "./tsbench/frames.ts";
 import { benchCard } from "./tsbench/histogram.ts";
-import { createRequest } from "./tsbench/request.ts";
+import { createRequest, keyOf } from "./tsbench/request.ts";
 import { createClock, createPhases, createSignals } from "./tsbench/signals.ts";
 import { createSyncControl } from "./tsbench/synccontrol.ts";
 import type { PageContext } from "./types.ts";
@@ -44,8 +44,14 @@ function storedSpan(): number {
   return SPANS.some(([seconds]) => seconds === stored) ? stored : USUAL_SPAN;
 }
 
+/** The units with a run that was seen and has not ended. One that was gone returns to a new card. */
+const runs = new Set<string>();
+
 export function createStabilityCard(context: PageContext): StabilityCard {
   const id = context.deviceId();
+  const ownUnit = () => context.devices().find((unit) => unit.id === id);
+  const unit = ownUnit();
+  const key = unit ? keyOf(unit) : "";
   const interfaces = new Map<number, InterfaceCards>();
   let running = false;
   /** A run is being started or ended. */
@@ -147,7 +153,7 @@ export function createStabilityCard(context: PageContext): StabilityCard {
         told = await kelvane.tsmonGet(id, BINS, span);
       } while (span !== arrivalSpan); // its figures would stand under the new one's name
       // What was asked before a start would bring the last run's cards back.
-      if (!busy && (told || running)) {
+      if (!busy && ownUnit() && (told || runs.has(key))) {
         render(told);
         if (!told)
           message.say(
@@ -162,11 +168,17 @@ export function createStabilityCard(context: PageContext): StabilityCard {
     polling = false;
   }
 
-  /** Without a snapshot there is no run, and the figures of the last one stay. */
-  function render(told: StabilitySnapshot | null): void {
+  function showState(told: StabilitySnapshot | null): void {
     running = told?.running ?? false;
     enable();
     status.replaceChildren(...chipsOf(told));
+  }
+
+  /** Without a snapshot there is no run, and the figures of the last one stay. */
+  function render(told: StabilitySnapshot | null): void {
+    showState(told);
+    if (running) runs.add(key);
+    else runs.delete(key);
     if (!told) return;
     if (told.error) message.say(t(told.error), "bad");
     else message.say(told.latches ? "" : t(NO_LATCHES));
@@ -193,7 +205,7 @@ export function createStabilityCard(context: PageContext): StabilityCard {
     void poll();
   }
 
-  render(null);
+  showState(null);
   return {
     nodes: [controls, signalCard, clock.root, phases.root],
     mount(): void {

@@ -29,7 +29,7 @@ const PORTS: readonly Option[] = [
 const AWAY = -1;
 
 /** A unit has another id each time it is plugged in. */
-const keyOf = ({ mac, id }: DeviceRecord): string => mac ?? String(id);
+export const keyOf = ({ mac, id }: DeviceRecord): string => mac ?? String(id);
 
 const ignore = () => {};
 
