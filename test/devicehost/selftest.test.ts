@@ -99,6 +99,21 @@ test("after a self test that was killed, the unit has back what nobody has chang
   await soon(() => expect(settings()).toEqual({ ...before, types: String(udpOnly) }));
 });
 
+test("a host that sees another program's self test killed gives the unit back", async () => {
+  start("loop");
+  await listed(LOOP);
+  const id = host.idOf(LOOP);
+  const features = await host.cap<Record<string, number>>(id, "featuresGet");
+  await host.cap(id, "featuresSet", { ...features, Slicing: 1 }, features);
+  const other = startAnother();
+  const options = { only: ["armed-late"] };
+  await other.call({ kind: "self", id: await soon(() => other.idOf(LOOP)), op: "start", options });
+  await soon(() => expect(host.lastReading(id)).toMatchObject({ testedElsewhere: true }));
+  await soon(() => expect(settings()).toEqual(OPEN));
+  other.process.kill("SIGKILL");
+  await soon(() => expect(settings()).toMatchObject({ slicing: 1 }));
+});
+
 test("a port that a killed self test had forced to a speed negotiates again", async () => {
   start("cu");
   await listed(COPPER);

@@ -35,6 +35,8 @@ export interface UnitEntry extends CaptureUnit {
   backoff?: Backoff;
   update?: FirmwareUpdate;
   log?: EventLog;
+  /** sample: another program tested the unit at its last turn. */
+  wasTestedElsewhere?: boolean;
 
   lastFound?: LastFound;
   /** due: when each group of readings was last asked for. */

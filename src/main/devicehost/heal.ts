@@ -21,7 +21,7 @@ export function heal(entry: UnitEntry): void {
   releaseRing(entry);
   releaseTakeover(entry);
   stopBench(entry);
-  endSelfTest(entry).catch(() => {});
+  endSelfTest(entry);
   void finishUpdate(entry);
 }
 
@@ -67,9 +67,12 @@ function stopBench({ device: unit, info }: UnitEntry): void {
   console.log(`[device ${info.id} was left sending for a stability bench - stopped]`);
 }
 
-/** Slicing and filters would stay off without a word. */
-async function endSelfTest({ info: { id, mac } }: UnitEntry): Promise<void> {
-  for (const what of await giveBackAside({ handle: id, mac })) {
+/** For a test that was killed: slicing and filters would stay off without a word. */
+export function endSelfTest({ info: { id, mac } }: UnitEntry): void {
+  const tell = (what: string) =>
     console.log(`[device ${id} was left with its ${what} set aside for a self test - given back]`);
-  }
+  giveBackAside({ handle: id, mac }).then(
+    (given) => given.forEach(tell),
+    () => {},
+  );
 }

@@ -14,6 +14,7 @@ import { backOff, GIVE_UP_MS, isLeftAlone } from "./backoff.ts";
 import { maybeCableTest } from "./cabletest.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { giveBack } from "./events.ts";
+import { endSelfTest } from "./heal.ts";
 import { mark, post } from "./host.ts";
 import { type Lap, readUnit } from "./reading.ts";
 import { scan, writersChanged } from "./scan.ts";
@@ -33,6 +34,8 @@ export async function sample(): Promise<void> {
 
 function tell(entry: UnitEntry): void {
   const testedElsewhere = testlock.heldElsewhere(entry.info.mac);
+  if (entry.wasTestedElsewhere && !testedElsewhere) endSelfTest(entry);
+  entry.wasTestedElsewhere = testedElsewhere;
   if (isLeftAlone(entry)) {
     postHeartbeat(entry, { slow: true });
   } else if (capture.flashWriter(entry.info.id)) {
