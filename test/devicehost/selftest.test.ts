@@ -114,6 +114,19 @@ test("a host that sees another program's self test killed gives the unit back", 
   await soon(() => expect(settings()).toMatchObject({ slicing: 1 }));
 });
 
+test("copper ports stop sending when their self test was killed", async () => {
+  start("cu");
+  await listed(COPPER);
+  const sends = () => capture.pktGenStats(handleOf("cu"))?.map(({ running }) => running);
+  await run(host.idOf(COPPER), "phy-traffic@1G");
+  await soon(() => expect(sends()).toEqual([true, true]));
+  host.process.kill("SIGKILL");
+  await host.exited();
+  expect(sends()).toEqual([true, true]);
+  startAnother();
+  await soon(() => expect(sends()).toEqual([false, false]));
+});
+
 test("a port that a killed self test had forced to a speed negotiates again", async () => {
   start("cu");
   await listed(COPPER);

@@ -3,7 +3,14 @@
 import { isDeepStrictEqual } from "node:util";
 import { isTestedByOthers } from "../../core/basics/testlock.ts";
 import { unitNotes } from "../../core/basics/unitnotes.ts";
-import { CAGE_SPEEDS, type Changed, OFFERED, SETTINGS, type SetUnit } from "./settings.ts";
+import {
+  CAGE_SPEEDS,
+  type Changed,
+  OFFERED,
+  PHY_GENERATORS,
+  SETTINGS,
+  type SetUnit,
+} from "./settings.ts";
 
 interface Aside {
   readonly what: string;
@@ -12,7 +19,7 @@ interface Aside {
   readonly set: object;
 }
 
-const CHANGED: readonly Changed[] = [...SETTINGS, OFFERED, CAGE_SPEEDS];
+const CHANGED: readonly Changed[] = [...SETTINGS, OFFERED, CAGE_SPEEDS, PHY_GENERATORS];
 
 const notes = unitNotes<{ readonly settings: readonly Aside[] }>("selftest");
 

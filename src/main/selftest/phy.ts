@@ -30,9 +30,10 @@ const SMALL_MS = 5000;
 export async function tPhyTraffic(test: SelfTest, r: TestRun, speed: Speed): Promise<void> {
   const handle = await prepared(test, r, speed);
   if (handle === null) return;
+  const unit = { handle, mac: test.entry.info.mac };
   const before = phyCounts(handle);
   if (!before) return r.skip(wording("the device did not answer for its statistics"));
-  const sent = await whileSending(r, handle, SMALL, async () => {
+  const sent = await whileSending(r, unit, SMALL, async () => {
     const from = { at: performance.now(), counts: phyCounts(handle) };
     await sleep(SMALL_MS);
     // Before the stop, which cuts a frame short: the far port counts that one as damaged.
@@ -84,8 +85,9 @@ const BETWEEN_MS = 300;
 export async function tPhyCapture(test: SelfTest, r: TestRun): Promise<void> {
   const handle = await prepared(test, r, test.topSpeed);
   if (handle === null) return;
+  const unit = { handle, mac: test.entry.info.mac };
   const before = phyCounts(handle);
-  const sent = await whileSending(r, handle, JUMBO, async () => {
+  const sent = await whileSending(r, unit, JUMBO, async () => {
     const rates: number[] = [];
     for (let arm = 1; arm <= ARMS; arm++) {
       rates.push(await captureOnce(test, r, arm));

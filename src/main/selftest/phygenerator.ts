@@ -8,6 +8,8 @@ import type { PortStatistics } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
 import type { SelfTest } from "./engine.ts";
+import { forgetAside, noteAside } from "./leftaside.ts";
+import { PHY_GENERATORS, type SetUnit } from "./settings.ts";
 import { waitLink } from "./speed.ts";
 import type { TestRun } from "./testrun.ts";
 import { num } from "./text.ts";
@@ -45,15 +47,18 @@ export const noteInherited = (r: TestRun, from = ""): void =>
 /** Whatever becomes of the round, neither port sends after it. Null when they would not start. */
 export async function whileSending<Answer>(
   r: TestRun,
-  handle: number,
+  { handle, mac }: SetUnit,
   lengthBytes: number,
   round: () => Promise<Answer>,
 ): Promise<Answer | null> {
+  const { what } = PHY_GENERATORS;
+  noteAside(mac, { what, found: { running: false }, set: { running: true } });
   try {
     const started = await phyGenBoth(handle, lengthBytes);
     return r.check(wording("both generators start"), started) ? await round() : null;
   } finally {
     await stopBoth(handle);
+    forgetAside(mac, what);
   }
 }
 

@@ -211,6 +211,16 @@ export const CAGE_SPEEDS: Changed<{ oneGig: boolean }> = {
     [0, 1].every((port) => capture.setSpeedMode10G(handle, port, oneGig)),
 };
 
+/** Whether the copper ports send by themselves: once told to, they do so until they are stopped. */
+export const PHY_GENERATORS: Changed<{ running: boolean }> = {
+  what: "port generators",
+  read({ handle }) {
+    const ports = capture.pktGenStats(handle);
+    return ports && { running: ports.some(({ running }) => running) };
+  },
+  write: ({ handle }) => [0, 1].map((port) => capture.pktGenStop(handle, port)).every(Boolean),
+};
+
 /** As every run leaves them. */
 export const FASTEST = { oneGig: false };
 
