@@ -30,7 +30,7 @@ export type Command = (call: Call) => Answer | Promise<Answer>;
 export type Commands = Readonly<Record<string, Command>>;
 
 /**
- * Beside them stands which calls change a unit, with every word that they read: `a|b` is one of
- * these words, `<a>` any one, `[a]` may be left out, and `--a` is an option that was given.
+ * Beside them stands which calls change a unit, if any, with every word that they read: `a|b` is one
+ * of these words, `<a>` any one, `[a]` may be left out, and `--a` is an option that was given.
  */
 export type Changes = readonly string[];

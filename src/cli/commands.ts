@@ -1,6 +1,6 @@
 import type { Changes, Commands } from "./command.ts";
 
-type Load = () => Promise<{ commands: Commands; changes?: Changes }>;
+type Load = () => Promise<{ commands: Commands; changes: Changes }>;
 
 /** The command words by the file that holds them. Only the family that runs is set up. */
 const FAMILIES: readonly [words: string, load: Load][] = [

@@ -26,7 +26,7 @@ export async function main(args: readonly string[]): Promise<number> {
     return 1;
   }
   requireValues({ words: rest, opts });
-  const { commands, changes = [] } = await load();
+  const { commands, changes } = await load();
   refuseStrays(changes, { words, opts });
   for (const name of unknownOptions({ words: rest, opts })) {
     process.stderr.write(`unknown option ${name}\n`);

@@ -1,5 +1,5 @@
 import { die } from "../args.ts";
-import type { Command, Commands } from "../command.ts";
+import type { Changes, Command, Commands } from "../command.ts";
 import { readers } from "../readers.ts";
 
 /** An older command word for a reader; it takes one word of its own at most. */
@@ -31,3 +31,5 @@ export const commands: Commands = {
   ),
   portcontrol: older(speed, "show", "portcontrol: show"),
 };
+
+export const changes: Changes = [];

@@ -2,7 +2,7 @@ import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
 import { report, undone } from "../answers.ts";
 import { die } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { type FeatureField, stateWord } from "../featureblock.ts";
 import { hex } from "../output.ts";
 import { pick } from "../units.ts";
@@ -142,3 +142,5 @@ function pattern(handle: number): Part {
 }
 
 export const commands: Commands = { saved };
+
+export const changes: Changes = [];

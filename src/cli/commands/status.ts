@@ -15,7 +15,7 @@ import {
   unitRecord,
 } from "../answers.ts";
 import { letter } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { rateWord } from "../labels.ts";
 import { hex2, hex4, num } from "../output.ts";
 import { pick } from "../units.ts";
@@ -195,3 +195,5 @@ export const commands: Commands = {
   statistics,
   capturestate,
 };
+
+export const changes: Changes = [];

@@ -1,7 +1,7 @@
 import type { WiresharkPiece } from "../../core/shared/wireshark.ts";
 import * as wireshark from "../../main/wireshark.ts";
 import { die } from "../args.ts";
-import type { Answer, Call, Commands } from "../command.ts";
+import type { Answer, Call, Changes, Commands } from "../command.ts";
 
 /** The pieces of which `install` without a name takes care; the profile is the Manager's offer. */
 const LABELS = [
@@ -86,3 +86,5 @@ function installMissing(): ReturnType<typeof wireshark.install> {
 }
 
 export const commands: Commands = { wireshark: command };
+
+export const changes: Changes = [];
