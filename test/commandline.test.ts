@@ -124,8 +124,8 @@ const ONCE = /--seconds|--restart|recovery boot/;
 
 test("every command of the usage text is tried", () => {
   const told = [...HELP.matchAll(/^ {2}([a-z]+)/gm)].map(([, word]) => word);
-  const tried = COMMANDS.map(([line]) => line.split(" ")[0]);
-  expect(tried).toEqual(expect.arrayContaining(told));
+  const tried = new Set(COMMANDS.map(([line]) => line.split(" ")[0]));
+  expect(told.filter((word) => !tried.has(word))).toEqual([]);
 });
 
 test("commands answer as text and as JSON, on units with and without the feature", async () => {

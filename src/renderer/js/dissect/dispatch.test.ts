@@ -183,6 +183,12 @@ describe("samples", () => {
     const missing = [...ABBR.keys()].filter((key) => !payloads.has(key) && !onlyRaw.includes(key));
     expect(missing).toEqual([]);
   });
+
+  it("hold no layer without a short name", () => {
+    // What no dissector reads is called by the name of its number.
+    const named = ["nonextheader"];
+    expect([...payloads.keys()].filter((key) => !ABBR.has(key))).toEqual(named);
+  });
 });
 
 it("shows no protocol that only shares a number with the frame's own", () => {

@@ -1,7 +1,6 @@
 import { describe, expect, it } from "vitest";
 import { abbrOf, chainText, dissect, headingOf } from "../dissect.ts";
 import { ip6 } from "./bytes.ts";
-import { ABBR } from "./names.ts";
 import { layer } from "./nodes.ts";
 import { ether, fromHex, ipv4, join, udp } from "./testing/frames.ts";
 
@@ -34,10 +33,6 @@ describe("headings", () => {
     expect(abbrOf(layer("ip#2", "Any", 0, 1))).toBe("IPv4");
     expect(abbrOf(layer("afdx", "AFDX (ARINC 664 part 7), VL 7", 0, 1))).toBe("AFDX");
     expect(abbrOf(layer("unheardof", "Unheard Of (X)", 0, 1))).toBe("Unheard Of");
-  });
-
-  it("cover every layer of both protocol sets", () => {
-    expect(ABBR.size).toBe(177);
   });
 });
 

@@ -106,7 +106,10 @@ import { wolFamily } from "./wol.ts";
 import { xcpFamily } from "./xcp.ts";
 import { zabbixFamily } from "./zabbix.ts";
 
-/** Every family of protocols, and the set that answers for it. */
+/**
+ * Every family of protocols, and the set that answers for it: `dissect_proto.ts` and
+ * `dissect_more.ts` say which protocols are whose.
+ */
 const FAMILIES: readonly (readonly [set: "proto" | "more", family: Family])[] = [
   ["more", a429Family],
   ["more", a825Family],
