@@ -29,6 +29,7 @@ function report() {
   const texts = collectTexts();
   console.log(`${texts.size} texts`);
   let left = 0;
+  let lacking;
   for (const language of LANGUAGES) {
     const table = readTable(language);
     const missing = [...texts.keys()].filter((text) => !Object.hasOwn(table, text));
@@ -36,8 +37,15 @@ function report() {
     console.log(`${language}: ${missing.length} missing, ${unasked.length} no longer asked for`);
     for (const text of unasked) console.log(`  ${JSON.stringify(text)}`);
     left += unasked.length;
+    if (missing.length > 0) lacking ??= language;
   }
   if (left > 0) console.log("Those no longer asked for stay until 'node scripts/texts.mjs drop'.");
+  if (lacking) {
+    console.log(
+      `'node scripts/texts.mjs ${lacking} > FILE' lists what is missing. Fill it in, and ` +
+        `'node scripts/texts.mjs ${lacking} FILE' takes it.`,
+    );
+  }
   const faults = textFaults();
   if (faults.length > 0) fail(faults.join("\n"));
 }

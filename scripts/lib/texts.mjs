@@ -81,7 +81,7 @@ const BEHIND = /^(core|main)\//;
 const TOLD = /^(error|event|failure|why)$/;
 const TELLS = /^(logEvent|skip|check|checkOr|note)$/;
 /** Why something cannot be done, where a function answers it or a constant holds it. */
-const REFUSAL = /^[a-z]+ \w+ \w/;
+const REFUSAL = /^[a-z]+ \w+ \w/i;
 
 function seemsShown(text, { path, call, property }) {
   const isAbbreviation = !/\p{Ll}/u.test(text);
