@@ -71,13 +71,18 @@ async function quit(): Promise<void> {
   quitting = true;
   endTurns();
   const tests = Promise.all([endMonitors(), selftest.stopAll()]);
-  await Promise.all([...units.values()].map((entry) => leave(entry, tests)));
+  // All of them first: a unit that answers slowly holds up whatever comes after it.
+  const captures = new Map([...units.values()].map((entry) => [entry, endOwnCapture(entry)]));
+  await Promise.all([...captures].map(([entry, captured]) => leave(entry, captured, tests)));
   await writesEnded(LAST_WRITE_MS);
   exitNow();
 }
 
-async function leave(entry: UnitEntry, tests: Promise<unknown>): Promise<void> {
-  const captured = endOwnCapture(entry);
+async function leave(
+  entry: UnitEntry,
+  captured: Promise<void>,
+  tests: Promise<unknown>,
+): Promise<void> {
   if (!isLeftAlone(entry)) endEyeScan(entry);
   await Promise.all([tests, tunnelend.pause(entry, "closing")]);
   memcapture.memAbandon(entry);

@@ -193,13 +193,21 @@ describe("a capture to disk", () => {
     }
   });
 
-  test("is ended by a host told to quit, so that its cache reaches the disk", async () => {
-    start("tap");
-    await listed(TAP);
-    expect(await host.cap(host.idOf(TAP), "start", { directory: folder })).toEqual({ ok: true });
-    const stops = Number(simGet("tap", "calls.DiskDumpStop"));
-    expect(await host.quit()).toBe(0);
-    expect(Number(simGet("tap", "calls.DiskDumpStop"))).toBe(stops + 1);
+  test("is ended by a host told to quit, so that its cache reaches the disk, before slow units", async () => {
+    start("tap", "gen");
+    await listed(TAP, GENERATOR);
+    const begin = host.cap(host.idOf(GENERATOR), "start", { directory: folder });
+    expect(await begin).toEqual({ ok: true });
+    await host.cap(host.idOf(TAP), "eyeHold", true);
+    const stops = () => Number(simGet("gen", "calls.DiskDumpStop"));
+    const before = stops();
+    simSet("tap", "latency", 100);
+    const ended = host.quit();
+    await soon(() => expect(stops()).toBe(before + 1));
+    expect(simGet("tap", "reg.0139")).toBe("14");
+    expect(await ended).toBe(0);
+    expect(simGet("tap", "reg.0139")).toBe("00");
+    expect(stops()).toBe(before + 1);
   });
 });
 
