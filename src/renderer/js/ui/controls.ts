@@ -32,7 +32,8 @@ export const CONTROLS = ".help-bubble, button, input, select, label, a, .segment
 /** A click anywhere on the row, save on one of its controls, flips the switch. */
 export function rowFlips<Row extends HTMLElement>(line: Row, toggled: HTMLElement): Row {
   const input = switchInput(toggled);
-  if (!input.labels?.[0]?.textContent?.trim() && !input.hasAttribute("aria-label")) {
+  // never by the input's own list of labels: every such list makes each change of the page slower
+  if (!toggled.textContent?.trim() && !input.hasAttribute("aria-label")) {
     input.setAttribute("aria-label", line.firstElementChild?.textContent ?? "");
   }
   line.classList.add("flips");
