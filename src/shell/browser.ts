@@ -38,8 +38,12 @@ const WINDOWS = [
   "Microsoft\\Edge\\Application\\msedge.exe",
 ];
 
+/** Parts of an address line that our windows don't have: each would be a page of its own beside ours. */
+const ADDRESS_LINE = ["WebUIOmniboxPopup", "WebUIOmniboxAimPopup"];
+const UNUSED = ["Translate", "MediaRouter", "OptimizationHints", "AutofillServerCommunication"];
+
 /** The browser would otherwise call home, offer to be the default one, or slow a covered window. */
-const QUIET = [
+export const QUIET: readonly string[] = [
   "--disable-background-networking",
   "--disable-component-update",
   "--disable-sync",
@@ -47,7 +51,7 @@ const QUIET = [
   "--disable-domain-reliability",
   "--disable-client-side-phishing-detection",
   "--disable-search-engine-choice-screen",
-  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+  `--disable-features=${[...UNUSED, ...ADDRESS_LINE].join()}`,
   "--no-first-run",
   "--no-default-browser-check",
   "--no-pings",

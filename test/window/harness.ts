@@ -19,7 +19,7 @@ import type {
   BridgeValues,
   MaybeLater,
 } from "../../src/core/shared/bridge.ts";
-import { findBrowser } from "../../src/shell/browser.ts";
+import { findBrowser, QUIET } from "../../src/shell/browser.ts";
 
 const ORIGIN = "http://window.test";
 const RENDERER = join(appRoot(), "src/renderer");
@@ -178,7 +178,7 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
   const { theme = "light", width = 1280, height = 860, query, stored = {} } = options;
   browser ??= puppeteer.launch({
     executablePath: findBrowser(),
-    args: ["--no-sandbox", "--disable-dev-shm-usage", "--force-color-profile=srgb"],
+    args: [...QUIET, "--no-sandbox", "--disable-dev-shm-usage", "--force-color-profile=srgb"],
   });
   const [context, script] = await Promise.all([
     browser.then((running) => running.createBrowserContext()),
