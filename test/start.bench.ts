@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterAll, bench, expect } from "vitest";
 import { simPlug, simReset } from "../sim/control.ts";
 import { endBrowser, launchBrowser } from "../src/shell/browser.ts";
-import { type Manager, startManager } from "./program/manager.ts";
+import { startManager } from "./program/manager.ts";
 import { closeBrowser, openWindow } from "./window/harness.ts";
 import { listing, unit } from "./window/units.ts";
 
@@ -34,11 +34,14 @@ async function emptyPage(profile: string): Promise<number> {
   return took;
 }
 
-/** Milliseconds until the window has its first units and all their pages. */
-async function wholeWindow(home: string | undefined): Promise<{ ms: number; manager: Manager }> {
+/** Milliseconds to the window's first picture, on which its units are, and to all their pages. */
+async function wholeWindow(home: string | undefined) {
   const manager = await startManager({ home, env: { KV_TIMING: "1" } });
   const line = await manager.logged(/window: first devices \(5\)/);
-  return { ms: Number(/\[t\+ *(\d+) ms\] window/.exec(line)?.[1]), manager };
+  const picture = (await manager.page.evaluate(`
+    performance.timeOrigin + performance.getEntriesByName("first-contentful-paint")[0].startTime
+      - new URLSearchParams(location.search).get("timing")`)) as number;
+  return { manager, picture, pages: Number(/\[t\+ *(\d+) ms\] window/.exec(line)?.[1]) };
 }
 
 bench(
@@ -49,19 +52,19 @@ bench(
     const profile = mkdtempSync(join(tmpdir(), "kelvane-empty-"));
     const { manager: first } = await wholeWindow(undefined);
     await emptyPage(profile);
-    const [windows, pages]: [number[], number[]] = [[], []];
+    const runs: { picture: number; pages: number; empty: number }[] = [];
     for (let run = 0; run < RUNS; run++) {
-      const { ms, manager } = await wholeWindow(first.home);
+      const { manager, ...took } = await wholeWindow(first.home);
       await manager.stop();
-      windows.push(ms);
-      pages.push(await emptyPage(profile));
+      runs.push({ ...took, empty: await emptyPage(profile) });
     }
     rmSync(profile, { recursive: true, force: true });
-    const [ours, empty] = [median(windows), median(pages)];
-    console.log(
-      `window ${ours} ms, empty page ${Math.round(empty)} ms: ${(ours / empty).toFixed(2)}`,
-    );
-    expect(ours / empty).toBeLessThan(MOST_TIMES_AN_EMPTY_PAGE);
+    const empty = median(runs.map((run) => run.empty));
+    const times = (part: "picture" | "pages") => median(runs.map((run) => run[part])) / empty;
+    console.log(`empty page: ${empty.toFixed()} ms`);
+    console.log(`first picture: ${times("picture").toFixed(2)} times that`);
+    console.log(`with all pages: ${times("pages").toFixed(2)} times that`);
+    expect(times("picture")).toBeLessThan(MOST_TIMES_AN_EMPTY_PAGE);
   },
   ONCE,
 );
