@@ -13,6 +13,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { simSet } from "../sim/library.ts";
 import { appRoot } from "../src/core/basics/approot.ts";
 import type { Bridge } from "../src/core/shared/bridge.ts";
+import { findBrowser } from "../src/shell/browser.ts";
 import { type Manager, runManager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -233,6 +234,37 @@ test("without a browser one line says what to do", async () => {
   expect(code).toBe(1);
   expect(output).toMatch(/^No browser for the window: install .* KELVANE_BROWSER\.\n$/);
   rmSync(home, { recursive: true, force: true });
+});
+
+/** Passes on what the browser is told, up to the question for its window's place. */
+const dyingBrowser = () => `#!${process.execPath}
+  import { spawn } from "node:child_process";
+  import { createReadStream, createWriteStream } from "node:fs";
+  const stdio = ["ignore", "ignore", "ignore", "pipe", "pipe"];
+  const browser = spawn(${JSON.stringify(findBrowser())}, process.argv.slice(2), { stdio });
+  browser.stdio[4].pipe(createWriteStream("", { fd: 4 }));
+  createReadStream("", { fd: 3 }).on("data", (told) => {
+    if (!told.includes("getWindowForTarget")) return browser.stdio[3].write(told);
+    browser.kill("SIGKILL");
+    process.exit(3);
+  });`;
+
+test("a browser that ends while its window opens is told of in one line", async () => {
+  const home = mkdtempSync(join(units, "dying-"));
+  mkdirSync(join(home, "tmp"));
+  const browser = join(home, "browser.mjs");
+  writeFileSync(browser, dyingBrowser(), { mode: 0o755 });
+  const { code, output } = await runManager(home, { env: { KELVANE_BROWSER: browser } });
+  expect(code).toBe(1);
+  const told = output.split("\n").filter((line) => !/^\[host/.test(line));
+  const broke = "[window broke] its browser ended with code 3";
+  expect(told).toEqual([
+    expect.stringMatching(/^\[manager .* started\]$/),
+    broke,
+    broke,
+    expect.stringMatching(/browser ended twice within a minute/),
+    "",
+  ]);
 });
 
 test("--kelvane-cmd is the command-line tool, beside an open window", async () => {

@@ -139,20 +139,19 @@ async function openPage(
     session.send("Inspector.enable"),
   ]);
   // The page is asked for at once, and given only when all is prepared for it.
-  await servePageFiles(session, options.folder, lists, {
+  const loaded = servePageFiles(session, options.folder, lists, {
     from: prepared,
     onMissingPage: (path) => events.loadFailed("ERR_FILE_NOT_FOUND", path),
-  });
-  const loaded = load(session, start, options);
-  const [bridge, desk] = await prepared;
+  }).then(() => load(session, start, options));
+  // Awaited together: a browser that ends meanwhile fails all of them.
+  const [[bridge, desk], { restore }] = await Promise.all([prepared, bounds, loaded]);
   dialogs.attach(desk);
-  await loaded;
 
   return {
     push: bridge.push,
     async bringForward() {
       try {
-        await (await bounds).restore();
+        await restore();
         await session.send("Page.bringToFront");
       } catch {
         // The window was closed in the meantime.
