@@ -17,16 +17,14 @@ const SIMULATED = join(
   }[process.platform] ?? "libKelvaneAPI.so",
 );
 
-/** The build finds out by itself what changed, but it is a process more on the way to the window. */
-const isBuilt = () => existsSync(CHECKED) && newest(SOURCE) < statSync(CHECKED).mtimeMs;
-
-const buildNeeds = () => (process.env.CXX || isBuilt() ? [] : ["compiler"]);
-
-export function buildSimulatedUnits() {
+/** What else the caller needs of the system is asked for with what the build needs. */
+export function buildSimulatedUnits(...besides) {
   const begun = new Date();
-  if (isBuilt()) return;
-  needFolder();
-  ensureSystem(...buildNeeds());
+  // The build finds out by itself what changed, but it is a process more on the way to the window.
+  const isBuilt = existsSync(CHECKED) && newest(SOURCE) < statSync(CHECKED).mtimeMs;
+  if (!isBuilt) needFolder();
+  ensureSystem(...besides, ...(isBuilt || process.env.CXX ? [] : ["compiler"]));
+  if (isBuilt) return;
   process.stderr.write("Building the simulated units…\n");
   run(process.execPath, [join(SOURCE, "build.mjs")], { stdio: ["ignore", 2, 2] });
   writeFileSync(CHECKED, "");
@@ -38,13 +36,12 @@ const NOT_FOUND = 3;
 
 /**
  * Gives this process, and those it starts, the simulated units, unless a device library is named or
- * installed; answers whether it did. What else the caller needs of the system is asked for with what
- * the units need.
+ * installed; answers whether it did. What else the caller needs of the system is there then, too.
  */
 export function provideUnits(...besides) {
   const simulates = !hasLibrary();
-  ensureSystem(...besides, ...(simulates ? buildNeeds() : []));
-  if (simulates) useSimulatedUnits();
+  if (simulates) useSimulatedUnits(...besides);
+  else ensureSystem(...besides);
   return simulates;
 }
 
@@ -63,7 +60,7 @@ function hasLibrary() {
   return asked.status !== NOT_FOUND;
 }
 
-export function useSimulatedUnits() {
-  buildSimulatedUnits();
+export function useSimulatedUnits(...besides) {
+  buildSimulatedUnits(...besides);
   process.env.KELVANE_API_LIBRARY = SIMULATED;
 }
