@@ -1,5 +1,7 @@
 /** One frame of a generator list, as all programs hold it, and what the generator has room for. */
 
+import type { PortIndex } from "./ports.ts";
+
 export interface GeneratorFrame {
   /**
    * From the destination address to the end of the payload. With a preamble, those bytes come
@@ -26,6 +28,13 @@ export interface GeneratorFrame {
 
 /** The generator's route by which each frame leaves on its own port; 1 is port A, 2 port B. */
 export const ROUTE_PER_FRAME = 4;
+const ROUTE_B = 2;
+
+/** The port that a frame leaves by: its own one counts only where the route says so. */
+export const routedPort = (route: unknown, port: number): PortIndex => {
+  const leavesByB = route === ROUTE_PER_FRAME ? port === 1 : route === ROUTE_B;
+  return leavesByB ? 1 : 0;
+};
 
 /** The descriptor has 14 bits for a length. */
 export const MAX_FRAME_BYTES = 0x3fff;

@@ -7,6 +7,7 @@ import {
   MAX_GAP_WORDS,
   MIN_FRAME_BYTES,
   memoryBytes,
+  routedPort,
 } from "../../../core/shared/generatorframe.ts";
 import * as capture from "../../../main/capture.ts";
 import { FORMAT, readFrame } from "../../../main/pktgen.ts";
@@ -69,7 +70,7 @@ function fileOf(document: unknown, path: string, port?: number): GeneratorFile {
     const row = configured(recordOf(frame), `frame ${place + 1}`);
     const sfd = page?.sfd.has(place) ?? false;
     const gapWords = row.gapWords || (sfd ? gap : 0);
-    const own = page ? (page.port ?? row.port) : 0;
+    const own = page ? routedPort(page.route, row.port) : 0;
     return [{ ...row, sfd, gapWords, port: port ?? own }];
   });
   if (rows.length === 0) return die(`${path}: no frame is ticked to be sent`);

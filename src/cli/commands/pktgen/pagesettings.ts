@@ -1,7 +1,6 @@
 /** What the Manager's page keeps of a list beside its frames: the file's `manager` record. */
 
-import { type GeneratorFrame, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
-import type { PortIndex } from "../../../core/shared/ports.ts";
+import type { GeneratorFrame } from "../../../core/shared/generatorframe.ts";
 
 type Json = Readonly<Record<string, unknown>>;
 
@@ -10,13 +9,10 @@ export interface PageSettings {
   readonly disabled: ReadonlySet<unknown>;
   /** Places of the frames whose gap counts from start delimiter to start delimiter. */
   readonly sfd: ReadonlySet<unknown>;
-  /** The port that all frames leave by; null when each has its own. */
-  readonly port: PortIndex | null;
+  readonly route: unknown;
   readonly isShaped: boolean;
   readonly isOnSecond: boolean;
 }
-
-const ROUTE_B = 2;
 
 const isOn = (word: unknown): boolean => (word ?? "off") !== "off";
 
@@ -25,7 +21,7 @@ export function pageSettings({ disabled, sfd, route, shaping, pps }: Json): Page
   return {
     disabled: placesOf(disabled),
     sfd: placesOf(sfd),
-    port: route === ROUTE_PER_FRAME ? null : route === ROUTE_B ? 1 : 0,
+    route,
     isShaped: isOn((shaping as Json | null | undefined)?.mode),
     isOnSecond: isOn(pps),
   };

@@ -1,6 +1,6 @@
 /** The list as it leaves the unit: which frames, by which port, with how much idle behind them. */
 
-import { MAX_SENT_RANDOM_GAP } from "../../../../core/shared/generatorframe.ts";
+import { MAX_SENT_RANDOM_GAP, routedPort } from "../../../../core/shared/generatorframe.ts";
 import { wireLength } from "../../../../core/shared/pacing.ts";
 import type { PortIndex } from "../../../../core/shared/ports.ts";
 import type { SentFrame } from "../../genplan/config.ts";
@@ -11,7 +11,7 @@ export const outPorts = ({ route }: Pick<PacketGenState, "route">): readonly Por
   route === 4 ? [0, 1] : [firstPort({ route })];
 
 export const firstPort = ({ route }: Pick<PacketGenState, "route">): PortIndex =>
-  route === 2 ? 1 : 0;
+  routedPort(route, 0);
 
 /** Each second starts a run of its own. */
 export const isOnSecond = ({ ppsShown, pps }: Pick<PacketGenState, "ppsShown" | "pps">): boolean =>

@@ -7,6 +7,7 @@ import {
   MAX_GAP_WORDS,
   MAX_SENT_GAP,
   memoryBytes,
+  routedPort,
 } from "../../../../core/shared/generatorframe.ts";
 import {
   frameCost,
@@ -71,7 +72,7 @@ type Ports = Pick<PacketGenState, "route" | "speedCur">;
 
 /** The port that a frame leaves by. */
 export const portOf = ({ route }: Ports, { port }: Pick<GeneratorRow, "port">): PortIndex =>
-  route === 4 ? (port === 1 ? 1 : 0) : route === 2 ? 1 : 0;
+  routedPort(route, port);
 
 /** The idle that the unit sends for a typed gap, which may count from start to start. */
 export function sentGap(ports: Ports, frame: GeneratorRow, words: number): number {
