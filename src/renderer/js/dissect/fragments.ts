@@ -1,7 +1,7 @@
 import { crc32 } from "../../../core/shared/frame/crc32.ts";
 import { join, le32 } from "./bytes.ts";
-import { lenWrite } from "./lengths.ts";
-import { MCRC, type Mpacket, mpacketOf, preLen, TRAILER, trailerFinal } from "./raw.ts";
+import { fixChecksums } from "./fix.ts";
+import { type Mpacket, mpacketOf, preLen, TRAILER, trailerFinal } from "./raw.ts";
 
 // The fragments of a preempted frame are rows of the generator's table, with others between them.
 
@@ -98,10 +98,6 @@ export function withTrailers<Row extends FrameRow>(
     if (!old || isSame(prior, old)) {
       return row;
     }
-    const data = row.data.slice();
-    const end = data.length - TRAILER;
-    const crc = crc32(data, preLen(row.preamble), end, prior);
-    lenWrite(data, end, "le32", final ? crc : (crc ^ MCRC) >>> 0);
-    return { ...row, data };
+    return { ...row, data: fixChecksums(row.data, { raw: row.preamble, prior, final }) };
   });
 }

@@ -18,7 +18,7 @@ export function preLen(raw: Raw): number {
 
 export const TRAILER = 4;
 /** A trailer that is not its frame's last has these bits of the CRC turned over. */
-export const MCRC = 0x0000ffff;
+const MCRC = 0x0000ffff;
 
 const SMD_E = 0xd5;
 const SMD_V = 0x07;
