@@ -56,7 +56,9 @@ async function openBench(answers: Answers, stored = {}): Promise<TestWindow> {
     stored,
     code: `
       import { createStabilityCard } from "./tsbench.ts";
-      const context = { deviceId: () => 0, devices: () => window.listed ?? ${JSON.stringify(UNITS)} };
+      const devices = () => window.listed ?? ${JSON.stringify(UNITS)};
+      const device = () => devices().find(({ id }) => id === 0) ?? null;
+      const context = { deviceId: () => 0, device, devices };
       let card;
       const open = () => {
         card = createStabilityCard(context as never);

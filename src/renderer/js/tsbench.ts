@@ -9,7 +9,7 @@ import { t } from "./i18n.ts";
 import { readStored, writeStored } from "./storage.ts";
 import { createInterface, type InterfaceCards, SPANS } from "./tsbench/frames.ts";
 import { benchCard } from "./tsbench/histogram.ts";
-import { createRequest, keyOf } from "./tsbench/request.ts";
+import { createRequest } from "./tsbench/request.ts";
 import { createClock, createPhases, createSignals } from "./tsbench/signals.ts";
 import { createSyncControl } from "./tsbench/synccontrol.ts";
 import type { PageContext } from "./types.ts";
@@ -22,6 +22,7 @@ import {
   messageLine,
   subtitle,
   themeColors,
+  unitKey,
 } from "./ui.ts";
 
 export { canBench } from "./tsbench/request.ts";
@@ -49,9 +50,8 @@ const runs = new Set<string>();
 
 export function createStabilityCard(context: PageContext): StabilityCard {
   const id = context.deviceId();
-  const ownUnit = () => context.devices().find((unit) => unit.id === id);
-  const unit = ownUnit();
-  const key = unit ? keyOf(unit) : "";
+  const unit = context.device();
+  const key = unit ? unitKey(unit) : "";
   const interfaces = new Map<number, InterfaceCards>();
   let running = false;
   /** A run is being started or ended. */
@@ -153,13 +153,9 @@ export function createStabilityCard(context: PageContext): StabilityCard {
         told = await kelvane.tsmonGet(id, BINS, span);
       } while (span !== arrivalSpan); // its figures would stand under the new one's name
       // What was asked before a start would bring the last run's cards back.
-      if (!busy && ownUnit() && (told || runs.has(key))) {
+      if (!busy && context.device() && (told || runs.has(key))) {
         render(told);
-        if (!told)
-          message.say(
-            t("The run was lost: the unit or the device host was gone for a moment."),
-            "bad",
-          );
+        if (!told) message.say(t(LOST), "bad");
       }
       sync.show(await kelvane.syncGet(id));
     } catch {
@@ -223,6 +219,7 @@ export function createStabilityCard(context: PageContext): StabilityCard {
   };
 }
 
+const LOST = "The run was lost: the unit or the device host was gone for a moment.";
 const NO_LATCHES =
   "The host tick and PPS latches need HW firmware 0484 or later; only the frame spacing is measured.";
 

@@ -128,6 +128,7 @@ export {
   portRateBps,
   portSpeed,
   shortModel,
+  unitKey,
   unitName,
 } from "./ui/units.ts";
 export { whileDisabled } from "./ui/whiledisabled.ts";

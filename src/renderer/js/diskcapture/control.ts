@@ -7,6 +7,7 @@ import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
 import type { Reading } from "../../../core/shared/reading.ts";
 import { RESULT } from "../../../core/shared/results.ts";
 import type { DeviceRecord } from "../types.ts";
+import { unitKey } from "../ui/units.ts";
 import { begin } from "./start.ts";
 
 /** How long a start or stop may take to show in a reading. */
@@ -28,9 +29,6 @@ const unended = new WeakSet<DeviceRecord>();
 
 /** Why a unit's last capture was refused or broke off, until something newer is known. */
 const failures = new Map<string, string>();
-
-/** Holds over another id after a replug. */
-export const unitKey = ({ mac, id }: Pick<DeviceRecord, "id" | "mac">) => mac ?? String(id);
 
 export const captureFailure = (unit: DeviceRecord): string | null =>
   failures.get(unitKey(unit)) ?? null;

@@ -1,14 +1,14 @@
 /** All units on one screen, started and stopped together. */
 
 import { messageOf } from "../../../core/shared/failure.ts";
-import { captureFailure, startCapture, stopCapture, unitKey } from "../diskcapture/control.ts";
+import { captureFailure, startCapture, stopCapture } from "../diskcapture/control.ts";
 import { batchConfigs } from "../diskcapture/names.ts";
 import { t } from "../i18n.ts";
 import { sentences } from "../phrases.ts";
 import { shortfalls } from "../requires.ts";
 import type { BatchContext, BatchView, DeviceRecord } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
-import { card, el, keyboardRows, sectionTitle, subtitle, table } from "../ui.ts";
+import { card, el, keyboardRows, sectionTitle, subtitle, table, unitKey } from "../ui.ts";
 import {
   createUnitRow,
   isGenerator,

@@ -11,8 +11,7 @@ import { flashFirmware, updateLeft } from "../fwflash.ts";
 import { t } from "../i18n.ts";
 import { pause } from "../pause.ts";
 import { named } from "../phrases.ts";
-import type { DeviceRecord } from "../types.ts";
-import { card, el, progressBar, setText, unitName } from "../ui.ts";
+import { card, el, progressBar, setText, unitKey, unitName } from "../ui.ts";
 import { listedUnit, perLanguage, redraw, shell } from "./state.ts";
 
 const LAST_WORDS_MS = 10_000;
@@ -122,7 +121,7 @@ async function recoverBoot(): Promise<void> {
   say(t("booting…"));
   const image = await kelvane.fwBundled(null, "fx3");
   if (!image) return say(t("no image is shipped with this Manager"), "bad");
-  const known = new Set(shell.devices.map(identityOf));
+  const known = new Set(shell.devices.map(unitKey));
   const code = await kelvane.recoveryBoot(image.path);
   if (code !== 0) {
     const words = BOOT_ERRORS.get(code) ?? "the board did not take the image ({n})";
@@ -159,16 +158,11 @@ async function recoverBoot(): Promise<void> {
   }
 }
 
-/** Any other unit that enumerates anew meanwhile comes under another id, too. */
-const identityOf = ({ mac, id }: DeviceRecord) => mac ?? id;
-
-async function waitForNewDevice(
-  known: ReadonlySet<string | number>,
-  ms: number,
-): Promise<number | null> {
+/** Any other unit that enumerates anew meanwhile comes under another id, too, but by its old key. */
+async function waitForNewDevice(known: ReadonlySet<string>, ms: number): Promise<number | null> {
   const deadline = performance.now() + ms;
   for (;;) {
-    const found = shell.devices.find((device) => !known.has(identityOf(device)));
+    const found = shell.devices.find((device) => !known.has(unitKey(device)));
     if (found) return found.id;
     if (performance.now() > deadline) return null;
     await pause(LOOK_MS);

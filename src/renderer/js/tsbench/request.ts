@@ -5,7 +5,7 @@ import { t } from "../i18n.ts";
 import { has, OPT } from "../opts.ts";
 import { withAside } from "../phrases.ts";
 import type { DeviceRecord, PageContext } from "../types.ts";
-import { frow, type Option, select, setOptions, switchLine } from "../ui.ts";
+import { frow, type Option, select, setOptions, switchLine, unitKey } from "../ui.ts";
 
 /** The first bitstream with the generator's table and the memory capture that a run needs. */
 const BENCH_FPGA = 422;
@@ -28,9 +28,6 @@ const PORTS: readonly Option[] = [
 /** No unit has it: the device host then says that the generator is gone. */
 const AWAY = -1;
 
-/** A unit has another id each time it is plugged in. */
-export const keyOf = ({ mac, id }: DeviceRecord): string => mac ?? String(id);
-
 const ignore = () => {};
 
 export function createRequest(context: PageContext) {
@@ -47,20 +44,13 @@ export function createRequest(context: PageContext) {
 
   /** The units that are listed now; a chosen one stays while it is away. */
   function offer(chosen: string): void {
-    const listed = eligible().map(
-      (unit): Option => [keyOf(unit), labelOf(unit, context.deviceId())],
-    );
-    const isAway = chosen !== NO_GENERATOR && !listed.some(([key]) => key === chosen);
-    const away = isAway ? [...generator.options].filter(({ value }) => value === chosen) : [];
-    setOptions(
-      generator,
-      [
-        [NO_GENERATOR, "None - traffic from elsewhere"],
-        ...listed,
-        ...away.map(({ value, text }): Option => [value, text]),
-      ],
-      chosen,
-    );
+    const options: Option[] = [
+      [NO_GENERATOR, "None - traffic from elsewhere"],
+      ...eligible().map((unit): Option => [unitKey(unit), labelOf(unit, context.deviceId())]),
+    ];
+    const shown = [...generator.options].find(({ value }) => value === chosen);
+    if (shown && !options.some(([key]) => key === chosen)) options.push([chosen, shown.text]);
+    setOptions(generator, options, chosen);
   }
 
   return {
@@ -79,7 +69,7 @@ export function createRequest(context: PageContext) {
     chooseGenerator(): void {
       const others = eligible().filter(({ id }) => id !== context.deviceId());
       const likely = others.find(({ fpgaKind }) => fpgaKind === "generator") ?? others[0];
-      offer(generator.value || (likely ? keyOf(likely) : NO_GENERATOR));
+      offer(generator.value || (likely ? unitKey(likely) : NO_GENERATOR));
     },
 
     followUnits: () => offer(generator.value),
@@ -88,7 +78,7 @@ export function createRequest(context: PageContext) {
       genId:
         generator.value === NO_GENERATOR
           ? null
-          : (eligible().find((unit) => keyOf(unit) === generator.value)?.id ?? AWAY),
+          : (eligible().find((unit) => unitKey(unit) === generator.value)?.id ?? AWAY),
       rate: Number(rate.value),
       ports: ports.value as MonitorRequest["ports"],
       holdTakeover: hold.input.checked,

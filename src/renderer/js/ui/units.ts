@@ -1,4 +1,4 @@
-/** How fast a port runs, and a unit's short name: the same answer on every screen. */
+/** How fast a port runs, what a unit is called and known by: the same answer on every screen. */
 
 import type { DeviceInfo } from "../../../core/shared/devices.ts";
 import { type PortIndex, RJ45_BPS, RJ45_SPEED } from "../../../core/shared/ports.ts";
@@ -48,3 +48,6 @@ type Named = Partial<Pick<DeviceInfo, "name" | "mac"> & { alias: string | null }
 
 /** What a unit is called on screen: the user's own name for it first. */
 export const unitName = (unit: Named): string => unit.alias || unit.mac || shortModel(unit);
+
+/** Holds over another id, which a unit has each time it is plugged in. */
+export const unitKey = ({ mac, id }: Pick<DeviceInfo, "id" | "mac">): string => mac ?? String(id);

@@ -5,12 +5,12 @@
 
 import { messageOf } from "../../../../core/shared/failure.ts";
 import type { FirmwareImage } from "../../../../core/shared/unitrecords.ts";
-import { capturesHere, stopCapture, unitKey } from "../../diskcapture/control.ts";
+import { capturesHere, stopCapture } from "../../diskcapture/control.ts";
 import { flashFirmware } from "../../fwflash.ts";
 import { t } from "../../i18n.ts";
 import { named } from "../../phrases.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
-import { notice, unitName } from "../../ui.ts";
+import { notice, unitKey, unitName } from "../../ui.ts";
 import { redraw } from "./updates.ts";
 
 export type Role = "capture" | "generator";

@@ -6,12 +6,12 @@
 import { messageOf } from "../../../../core/shared/failure.ts";
 import { RESULT } from "../../../../core/shared/results.ts";
 import type { FirmwareImage } from "../../../../core/shared/unitrecords.ts";
-import { capturesHere, stopCapture, unitKey } from "../../diskcapture/control.ts";
+import { capturesHere, stopCapture } from "../../diskcapture/control.ts";
 import { type FlashClass, type FlashKind, flashFirmware } from "../../fwflash.ts";
 import { t } from "../../i18n.ts";
 import { named } from "../../phrases.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
-import { confirmDialog, notice, unitName } from "../../ui.ts";
+import { confirmDialog, notice, unitKey, unitName } from "../../ui.ts";
 
 export interface Update {
   readonly kind: FlashKind;
