@@ -28,11 +28,10 @@ const keysOf = (path: string) => path.split("/").filter((key) => key !== "");
 
 /** Where a frame has two nodes of one key, the second is called "key#2". */
 function nodeAt(nodes: readonly FrameNode[], key: string): FrameNode | undefined {
+  const node = nodes.find((each) => each.key === key);
+  if (node) return node;
   const [, repeated, nth] = /^(.+)#(\d+)$/.exec(key) ?? [];
-  return (
-    nodes.find((each) => each.key === key) ??
-    nodes.filter((each) => each.key === repeated)[Number(nth) - 1]
-  );
+  return nodes.filter((each) => each.key === repeated)[Number(nth) - 1];
 }
 
 /** The nodes on the way to a path's end, as far as the frame has them. */
