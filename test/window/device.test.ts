@@ -128,6 +128,10 @@ it("takes over the news of an update whose window has gone, to its end and the r
   const half = unit(1, { written: { ...written, whole: false } });
   await w.push("onDevices", listing(half, unit(0, { updating: true })));
   expect(await banner()).toMatch(/only written in part.* · .*leave it plugged in/);
+  await w.push("onDevices", { ...listing(half), recovery: true } as never);
+  expect(await banner()).toMatch(
+    /only written in part.* · .*in its boot loader.*Recover firmware$/,
+  );
   await w.close();
 });
 

@@ -60,32 +60,26 @@ const banner = perLanguage(() => {
   return { root, text, words, bar, button };
 });
 
+function boardText(): string {
+  if (running) return "Recovering the firmware of a Kelvane: leave it plugged in.";
+  if (shell.recoveryNoDriver) {
+    return "A Kelvane is waiting in its boot loader, but the boot loader's driver is not installed: reinstall the Kelvane software, then unplug and replug the unit.";
+  }
+  return shell.recovery
+    ? "A Kelvane is waiting in its boot loader: its firmware is blank or damaged."
+    : "Recover firmware";
+}
+
 export function renderRecovery(): void {
   const { root, text, words, bar, button } = banner();
   const { recovery, recoveryNoDriver } = shell;
-  const unfinished = shell.devices
-    .flatMap((unit) => {
-      const left = updateLeft(unit);
-      return left && !unit.written?.whole ? named(unitName(unit), t(left)) : [];
-    })
-    .join(" · ");
-  root.hidden = !recovery && !recoveryNoDriver && !message && !unfinished;
-  if (running) {
-    setText(text, t("Recovering the firmware of a Kelvane: leave it plugged in."));
-  } else if (unfinished) {
-    setText(text, unfinished);
-  } else if (recoveryNoDriver) {
-    setText(
-      text,
-      t(
-        "A Kelvane is waiting in its boot loader, but the boot loader's driver is not installed: reinstall the Kelvane software, then unplug and replug the unit.",
-      ),
-    );
-  } else if (recovery) {
-    setText(text, t("A Kelvane is waiting in its boot loader: its firmware is blank or damaged."));
-  } else {
-    setText(text, t("Recover firmware"));
-  }
+  const news = shell.devices.flatMap((unit) => {
+    const left = updateLeft(unit);
+    return left && !unit.written?.whole ? named(unitName(unit), t(left)) : [];
+  });
+  if (recovery || recoveryNoDriver || message) news.push(t(boardText()));
+  root.hidden = news.length === 0;
+  setText(text, news.join(" · "));
   setText(words, message?.text ?? "");
   words.className = message?.cls ?? "";
   bar.hidden = message?.percent === undefined;
