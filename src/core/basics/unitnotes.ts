@@ -4,9 +4,10 @@
  * right. A note is left before the unit is changed, and removed once it is as it was.
  */
 
-import { readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { makeSharedFolder, sharedFolder } from "./sharedfolder.ts";
+import { replaceFile } from "./tempfiles.ts";
 
 /** The notes of one purpose, a unit has one at most. Units without a MAC have none. */
 export interface UnitNotes<Note> {
@@ -27,10 +28,7 @@ export function unitNotes<Note extends object>(purpose: string): UnitNotes<Note>
       if (!file) return false;
       try {
         makeSharedFolder();
-        // Whoever is killed while writing leaves the former note whole.
-        const draft = `${file}.${process.pid}`;
-        writeFileSync(draft, JSON.stringify(note));
-        renameSync(draft, file);
+        replaceFile(file, JSON.stringify(note));
         unsaved.delete(file);
       } catch {
         unsaved.set(file, note); // the work is worth more than what a file could save of it
