@@ -88,6 +88,7 @@ export class TsMonitor<Unit extends MonitoredUnit> {
   #unproven: (() => void)[] = [];
   /** What counts now, and is still to be added to the figures. */
   #proven: (() => void)[] = [];
+  #provenAStep = 0;
 
   #genRunning = false;
   /** The latch control as the unit had it, and as the run wants it. */
@@ -190,8 +191,7 @@ export class TsMonitor<Unit extends MonitoredUnit> {
     if (!this.running) return;
     if (this.config.capture) this.#readFrames();
     if (this.latches && performance.now() >= this.#nextLatch) this.#readLatches();
-    const share = Math.ceil(this.#proven.length / SPREAD_STEPS);
-    for (const count of this.#proven.splice(0, share)) count();
+    for (const count of this.#proven.splice(0, this.#provenAStep)) count();
   }
 
   #readFrames(): void {
@@ -238,7 +238,10 @@ export class TsMonitor<Unit extends MonitoredUnit> {
     }
     const { key } = syncSource(status, this.#ntp, hasTimingBoard(unit), this.#override);
     if (this.#syncKey !== null && key !== this.#syncKey) this.hold(STEP_MS);
-    else if (looksAtAll) this.#proven.push(...this.#unproven.splice(0));
+    else if (looksAtAll) {
+      this.#proven.push(...this.#unproven.splice(0));
+      this.#provenAStep = Math.ceil(this.#proven.length / SPREAD_STEPS);
+    }
     this.#syncKey = key;
     this.#latch("host");
     if (status & STATUS.gpsSeen) this.#latch("gps");
