@@ -63,27 +63,21 @@ export function readCapture(bytes: Uint8Array): CaptureReadResult {
   else if (magic === SECTION_HEADER) readPcapng(file);
   else return refuse(wording("Not a pcap or pcapng file"));
 
-  const { frames, skipped, foreign, ifaces } = file;
-  if (frames.length === 0) {
-    const isForeign = foreign > 0 && foreign === skipped;
-    return {
-      frames,
-      skipped,
-      ifaces,
-      error: wording(
-        isForeign
-          ? "No Ethernet frames in this file"
-          : skipped
-            ? "Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most 16383 bytes"
-            : "No frames found in the file",
-      ),
-    };
-  }
+  const { frames, skipped, ifaces } = file;
+  if (frames.length === 0) return { frames, skipped, ifaces, error: whyNone(file) };
   settlePreambles(frames);
   for (const frame of frames) {
     if (frame.preamble === 0 && hasTrailingFcs(frame.data)) frame.data = withoutFcs(frame.data);
   }
   return { frames, skipped, ifaces, error: "" };
+}
+
+function whyNone({ skipped, foreign }: CaptureReader): string {
+  if (skipped === 0) return wording("No frames found in the file");
+  if (foreign === skipped) return wording("No Ethernet frames in this file");
+  return wording(
+    "Every frame in this file is sliced or oversized: the generator can only replay complete frames of at most 16383 bytes",
+  );
 }
 
 interface Packet {
