@@ -6,8 +6,8 @@ import type { UnitEntry } from "../devicehost/entry.ts";
 
 /** Per port the last answer, and when it was asked for. */
 export interface DetectorRates {
-  readonly mbRate: PerPort<boolean | undefined>;
-  readonly mbRateAt: PerPort<number>;
+  readonly isGigabit: PerPort<boolean | undefined>;
+  readonly askedAt: PerPort<number>;
 }
 
 const RATE_KEPT_MS = 2000;
@@ -20,12 +20,12 @@ export function detectorRate(
   entry: Pick<UnitEntry, "info" | "detectorRates">,
   port: PortIndex,
 ): boolean | undefined {
-  entry.detectorRates ??= { mbRate: [undefined, undefined], mbRateAt: [-Infinity, -Infinity] };
-  const { mbRate, mbRateAt } = entry.detectorRates;
+  entry.detectorRates ??= { isGigabit: [undefined, undefined], askedAt: [-Infinity, -Infinity] };
+  const { isGigabit, askedAt } = entry.detectorRates;
   const now = performance.now();
-  if (now - mbRateAt[port] > RATE_KEPT_MS) {
-    mbRateAt[port] = now;
-    mbRate[port] = capture.microburstGetRate(entry.info.id, port)?.is1g;
+  if (now - askedAt[port] > RATE_KEPT_MS) {
+    askedAt[port] = now;
+    isGigabit[port] = capture.microburstGetRate(entry.info.id, port)?.is1g;
   }
-  return mbRate[port];
+  return isGigabit[port];
 }
