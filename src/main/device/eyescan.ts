@@ -23,18 +23,7 @@ export function eyeScanAbort(device: Device): boolean {
   return capture.eyeScanAbort(device.id);
 }
 
-interface ScanLeftovers {
-  /** The capture was silenced. */
-  readonly silenced: boolean;
-  /** The receivers' equalisers were held. */
-  readonly held: boolean;
-}
-
-/** For a unit that nobody scans. Answers what was found and given back. */
-export function eyeScanHeal(device: Device): ScanLeftovers {
-  return { silenced: unsilence(device), held: releaseEqualisers(device) };
-}
-
+/** Lets the capture out again. False also where it was not silenced. */
 export function unsilence(device: Device): boolean {
   const mask = fpgaPeek(device, REG.FEATURES)?.[0] ?? 0;
   return (mask & SILENCED) !== 0 && featureMask(device, 0, SILENCED);
@@ -69,7 +58,7 @@ function setGains(device: Device, gain: number): boolean {
   return done;
 }
 
-/** The gains go back to what every unit starts with. */
+/** The gains go back to what every unit starts with. False also where none was held. */
 export function releaseEqualisers(device: Device): boolean {
   if ((fpgaVersion(device) ?? 0) < FPGA_EQUALISERS) return false;
   const receivers = fpgaPeek(device, RECEIVERS)?.[0] ?? 0;

@@ -136,7 +136,7 @@ export function releaseEqualisers({ device: unit, info: { mac } }: UnitEntry): b
 export const forgetEqualisers = ({ info }: UnitEntry) => equaliserLock.release(info.mac);
 
 /** A scan of an older bitstream silences the capture, which is its own, while it sweeps. */
-export function releaseReceivers(entry: UnitEntry): ReturnType<typeof device.eyeScanHeal> {
+export function releaseReceivers(entry: UnitEntry): { silenced: boolean; held: boolean } {
   return {
     silenced: !memcapture.heldElsewhere(entry.info.mac) && device.unsilence(entry.device),
     held: releaseEqualisers(entry),

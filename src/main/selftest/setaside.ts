@@ -65,14 +65,26 @@ async function setAside(test: SelfTest, unit: SetUnit, setting: Setting): Promis
     throw new Error(REFUSED);
   }
   test.cleared.push(...setting.lines(found));
-  test.onExit(setting.what, async () => {
-    const isBack = await setting.write(unit, found, open);
-    if (isBack || test.isGone) forgetAside(unit.mac, setting.what);
-    return isBack;
-  });
+  test.onExit(
+    setting.what,
+    restoring(test, setting, () => setting.write(unit, found, open)),
+  );
   if (setting === FEATURES) await modeChanged(test, found as DeviceFeatures);
   // An address just announced would be counted among the first round's frames.
   if (setting === ENDPOINTS) await settledCounters(test);
+}
+
+/** The note on a setting has done its work when the unit has it back, or is gone. */
+function restoring(
+  test: SelfTest,
+  { what }: Pick<Changed, "what">,
+  restore: () => boolean | Promise<boolean>,
+): () => Promise<boolean> {
+  return async () => {
+    const isBack = await restore();
+    if (isBack || test.isGone) forgetAside(test.entry.info.mac, what);
+    return isBack;
+  };
 }
 
 /** A change of the port mode takes both links down, and they need so long to return. */
@@ -89,11 +101,10 @@ async function modeChanged(test: SelfTest, found: DeviceFeatures): Promise<void>
  * run cut short.
  */
 function endEyeScan({ dev, cleared }: SelfTest): void {
-  const { silenced, held } = device.eyeScanHeal(dev);
-  if (silenced) {
+  if (device.unsilence(dev)) {
     cleared.push("the capture branches were silenced - an eye scan that did not finish");
   }
-  if (held) {
+  if (device.releaseEqualisers(dev)) {
     cleared.push("the receivers' equalisers were held - an eye scan that did not finish");
   }
 }
@@ -124,11 +135,10 @@ export function keepPorts(test: SelfTest): void {
   const { dev, id, entry, caps, canGenerate } = test;
   const unit = { handle: id, mac: entry.info.mac };
   const giveBack = <Found extends object>(speeds: Changed<Found>, found: Found) =>
-    test.onExit("port speeds", async () => {
-      const isBack = await speeds.write(unit, found, found);
-      if (isBack || test.isGone) forgetAside(unit.mac, speeds.what);
-      return isBack;
-    });
+    test.onExit(
+      "port speeds",
+      restoring(test, speeds, () => speeds.write(unit, found, found)),
+    );
   if (entry.info.tenG) {
     giveBack(CAGE_SPEEDS, FASTEST);
   } else if (has(caps, CAPABILITY.speedControl)) {
