@@ -3,8 +3,7 @@
 import * as device from "../main/device/index.ts";
 import { FPGA_DETECTOR, FPGA_STREAM } from "./shared/bitstreams.ts";
 import type { DeviceInfo } from "./shared/devices.ts";
-
-const BOTH = [0, 1] as const;
+import { BOTH } from "./shared/ports.ts";
 
 /**
  * Starts a capture. Units of before the stream turn both detectors on with it: those that were off

@@ -3,6 +3,8 @@
 /** Port A is 0, port B is 1. */
 export type PortIndex = 0 | 1;
 
+export const BOTH = [0, 1] as const;
+
 /** Port A, then port B. */
 export type PerPort<T> = [T, T];
 

@@ -5,7 +5,7 @@
 
 import * as memcapture from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
-import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
+import { BOTH, type PerPort, type PortIndex } from "../../core/shared/ports.ts";
 import type { CableTestReading, Reading } from "../../core/shared/reading.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -59,7 +59,7 @@ export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promi
   const cable = tests.automatic;
   if (cableTestRuns(entry)) return;
 
-  for (const port of [0, 1] as const) {
+  for (const port of BOTH) {
     if (rj45[port].speed === GIGABIT) {
       cable.stable[port]++;
     } else {
@@ -67,7 +67,7 @@ export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promi
       cable.armed[port] = true;
     }
   }
-  const wanted = () => ([0, 1] as const).filter((port) => isDue(cable, port));
+  const wanted = () => BOTH.filter((port) => isDue(cable, port));
   if (wanted().length === 0 || cable.checking) return;
 
   cable.checking = true;

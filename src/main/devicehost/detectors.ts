@@ -4,14 +4,12 @@
  */
 
 import { FPGA_DETECTOR, FPGA_STREAM } from "../../core/shared/bitstreams.ts";
-import type { PerPort } from "../../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
 import * as streamlink from "../streamlink.ts";
 import type { UnitEntry } from "./entry.ts";
-
-const BOTH = [0, 1] as const;
 
 /** What was taken of the figures that a unit keeps in its registers. */
 export interface FiguresTaken {

@@ -1,6 +1,6 @@
 /** The links of a unit, as steady as a person would call them, and how long they have stood. */
 
-import type { PerPort } from "../../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { LinkReading, Reading } from "../../core/shared/reading.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
@@ -85,7 +85,7 @@ function debounce(history: LinkHistory, read: LinkReading): LinkReading {
 function followLinks(entry: UnitEntry, up: PerPort<boolean>): void {
   const now = performance.now();
   const clocks = historyOf(entry).clock;
-  for (const port of [0, 1] as const) {
+  for (const port of BOTH) {
     const clock = clocks[port];
     if (up[port] && clock.upSince === 0) {
       clock.upSince = now;

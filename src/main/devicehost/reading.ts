@@ -6,7 +6,7 @@
 import * as capturelock from "../../core/capturelock.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { messageOf } from "../../core/shared/failure.ts";
-import type { PerPort } from "../../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
@@ -26,8 +26,6 @@ import { clockReading, readLinks } from "./links.ts";
 
 /** Charges the time since the last call; throws once the unit's firmware is being written. */
 export type Lap = (group: "links" | "counters" | "speed" | "stream" | "capture") => void;
-
-const BOTH = [0, 1] as const;
 
 /** What the readings found last: it is carried until its time has come again, or compared. */
 export interface LastFound {

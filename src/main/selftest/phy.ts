@@ -3,14 +3,13 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { hasHandle } from "../../core/memcapture.ts";
 import { PACKET_HEAD } from "../../core/shared/pcapng.ts";
-import type { PortIndex } from "../../core/shared/ports.ts";
+import { BOTH, type PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import type { SelfTest } from "./engine.ts";
 import { missCable } from "./links.ts";
 import {
   arrivedSince,
-  BOTH,
   countedSince,
   type PhyCounts,
   phyCounts,

@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
-import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
+import { BOTH, type PerPort, type PortIndex } from "../../core/shared/ports.ts";
 import type { PortStatistics } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as capture from "../capture.ts";
@@ -37,8 +37,6 @@ export const arrivedSince = (before: PhyCounts, after: PhyCounts, port: PortInde
 
 /** The frames that a port cuts short when it stops have landed by then. */
 const LANDED_MS = 600;
-
-export const BOTH = [0, 1] as const;
 
 /** Tells of a generator that somebody else had started. */
 export const noteInherited = (r: TestRun, from = ""): void =>

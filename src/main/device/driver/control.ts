@@ -1,5 +1,5 @@
 import { BANK_SIZE, DROPPED_SLOT, PORT_SLOTS } from "../../../core/shared/counters.ts";
-import type { PerPort } from "../../../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../../../core/shared/ports.ts";
 import type { PortStatistics } from "../../../core/shared/unitrecords.ts";
 import * as capture from "../../capture.ts";
 
@@ -89,7 +89,7 @@ export class ControlDevice {
 
 function bankOf(ports: PerPort<PortStatistics>): number[] {
   const bank = new Array<number>(BANK_SIZE).fill(0);
-  for (const p of [0, 1] as const) {
+  for (const p of BOTH) {
     const [port, slots] = [ports[p], PORT_SLOTS[p]];
     bank[slots.valid] = port.totalValid;
     bank[slots.crcErrors] = port.crcError;
