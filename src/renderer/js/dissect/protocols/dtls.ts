@@ -53,11 +53,7 @@ const HELLO: readonly SpecRow[] = [
 ];
 const SERVER_HELLO = 2;
 
-/** Other protocols of UDP share their port with it, and leave these first bytes to it: RFC 7983. */
-export const isDtls = (f: Uint8Array, at: number): boolean =>
-  (f[at] ?? 0) >= 20 && (f[at] ?? 0) < 64;
-
-export const dtls: Dissector = (ctx, at, end) => {
+const dtls: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   const type = f[at] ?? 0;
   const title = `Datagram Transport Layer Security, ${nameOf(CONTENT, type) ?? type}`;
@@ -82,6 +78,15 @@ export const dtls: Dissector = (ctx, at, end) => {
     made.children.push(data(f, o, end, rest));
   }
 };
+
+/** A protocol that shares its port with DTLS leaves these first bytes to it: RFC 7983. */
+export const besideDtls =
+  (other: Dissector): Dissector =>
+  (ctx, at, end) => {
+    const first = ctx.f[at] ?? 0;
+    const dissector = first >= 20 && first < 64 ? dtls : other;
+    dissector(ctx, at, end);
+  };
 
 export const dtlsFamily: Family = {
   udp: { 4433: dtls },

@@ -1,7 +1,7 @@
 import { be16, be32, be64, hex, hexOf, type Names, named, nameOf } from "../bytes.ts";
 import { BYTES, bits, type Dissector, data, type FrameNode, field, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { dtls, isDtls } from "./dtls.ts";
+import { besideDtls } from "./dtls.ts";
 
 // QUIC: RFC 9000, its version 2 RFC 9369.
 //
@@ -89,10 +89,6 @@ function longHeader(f: Uint8Array, made: FrameNode, at: number, end: number, typ
 
 const quic: Dissector = (ctx, at, end) => {
   const { f } = ctx;
-  if (isDtls(f, at)) {
-    dtls(ctx, at, end);
-    return;
-  }
   const first = f[at] ?? 0;
   const long = first >= 0x80;
   // Only the version of this packet says what it is: the rest of its first byte is random.
@@ -123,6 +119,6 @@ const quic: Dissector = (ctx, at, end) => {
 };
 
 export const quicFamily: Family = {
-  udp: { 443: quic },
+  udp: { 443: besideDtls(quic) },
   short: { quic: "QUIC" },
 };

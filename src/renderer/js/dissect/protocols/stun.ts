@@ -1,7 +1,7 @@
 import { be16, hex, nameOf } from "../bytes.ts";
 import { type Dissector, data, layer, push } from "../nodes.ts";
 import type { Family } from "../sets.ts";
-import { dtls, isDtls } from "./dtls.ts";
+import { besideDtls } from "./dtls.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 import { tlvs } from "./tlvs.ts";
 
@@ -40,10 +40,6 @@ const CHANNEL = 0x4000;
 
 const stun: Dissector = (ctx, at, end) => {
   const { f } = ctx;
-  if (isDtls(f, at)) {
-    dtls(ctx, at, end);
-    return;
-  }
   const type = be16(f, at);
   const title = `Session Traversal Utilities for NAT, ${nameOf(STUN_T, type) ?? hex(type, 4)}`;
   const made = push(ctx, layer("stun", title, at, end - at));
@@ -57,6 +53,6 @@ const stun: Dissector = (ctx, at, end) => {
 };
 
 export const stunFamily: Family = {
-  udp: { 3478: stun },
+  udp: { 3478: besideDtls(stun) },
   short: { stun: "STUN" },
 };
