@@ -3,7 +3,7 @@
 import { afterAll, expect, it } from "vitest";
 import type { GpsDetail, GpsView } from "../../src/core/shared/gps.ts";
 import { until } from "../until.ts";
-import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 afterAll(closeBrowser);
@@ -112,10 +112,8 @@ it("reads the GPS receiver only while its card is open and running", async () =>
   expect(await w.page.$eval(".satellites", (all) => all.textContent)).toContain("not heard");
 
   // what was drawn stays, whatever comes after Stop
-  let free = () => {};
-  late = new Promise((resolve) => {
-    free = resolve;
-  });
+  const read = later<void>();
+  late = read.answer;
   const before = asked();
   await w.page.click(`${GPS} .fold-arrow`);
   for (let second = 0; second < 3; second++) {
@@ -126,7 +124,7 @@ it("reads the GPS receiver only while its card is open and running", async () =>
   await w.page.click(`${GPS} .fold-arrow`);
   await until(() => asked() === before + 1);
   await press(w, "Stop", GPS);
-  free();
+  read.give();
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(await hasChip("stopped")).not.toBeNull();
   expect(await hasChip("no fix")).toBeNull();

@@ -3,7 +3,7 @@
 import { afterAll, expect, it } from "vitest";
 import type { DeviceFeatures, SfpModule } from "../../src/core/shared/unitrecords.ts";
 import { until } from "../until.ts";
-import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 afterAll(closeBrowser);
@@ -105,15 +105,12 @@ it("shows no refused change as done, and tells one whose page is left", async ()
   await until(() => done(w).length === 2);
   await w.page.waitForSelector(".setting.flips input:checked");
 
-  let answer = (_: boolean) => {};
-  w.answers.setSpeed = () =>
-    new Promise<boolean>((resolve) => {
-      answer = resolve;
-    });
+  const taken = later<boolean>();
+  w.answers.setSpeed = () => taken.answer;
   await pick(w, 0, "1g");
   await until(() => done(w).length === 3);
   await (await w.page.$(".rail-item::-p-text(Logs)"))?.click();
-  answer(false);
+  taken.give(false);
   await until(async () => {
     await w.push("onSample", reading(0));
     return w.page.$(".rail-item .dot.bad");
