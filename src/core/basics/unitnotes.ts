@@ -10,7 +10,7 @@ import { makeSharedFolder, sharedFolder } from "./sharedfolder.ts";
 import { replaceFile } from "./tempfiles.ts";
 
 /** The notes of one purpose, a unit has one at most. Units without a MAC have none. */
-export interface UnitNotes<Note> {
+interface UnitNotes<Note> {
   /** Takes the place of the one before. False for a unit that has none. */
   leave(mac: string | null, note: Note): boolean;
   find(mac: string | null): Note | null;

@@ -15,10 +15,6 @@ export interface StreamMark {
   ts: number;
 }
 
-export function streamMark({ sequence, ts }: Numbered): StreamMark {
-  return { seq: sequence, ts };
-}
-
 export function newerSeq(sequence: number, last: number | null): boolean {
   if (last === null) return true;
   const ahead = (sequence - last) & 0xffff;
@@ -50,7 +46,7 @@ export function takeNew<Item extends Numbered>(
     const mark = marks[port];
     const isSetBack = mark !== null && item.ts !== 0 && item.ts < mark.ts - CLOCK_STEP;
     if (!isSetBack && !fresher(item, mark)) return false;
-    marks[port] = streamMark(item);
+    marks[port] = { seq: item.sequence, ts: item.ts };
     return true;
   });
 }
