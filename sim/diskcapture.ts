@@ -2,9 +2,9 @@
 
 import { resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { RING } from "../src/core/memcapture/ring.ts";
 import { DEFAULT_PATTERN } from "../src/core/shared/captureconfig.ts";
 import type { CaptureStatus } from "../src/core/shared/reading.ts";
-import { RING } from "../src/core/shared/scanregisters.ts";
 import * as capture from "../src/main/capture.ts";
 
 export interface DiskCapture {

@@ -5,20 +5,21 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import * as capture from "../main/capture.ts";
-import * as device from "../main/device/index.ts";
+import type { Device } from "../main/device/index.ts";
 import { inOrder } from "./basics/inorder.ts";
 import * as testlock from "./basics/testlock.ts";
 import * as lock from "./capturelock.ts";
 import { firstBlock } from "./memcapture/firstblock.ts";
+import { ringFlush } from "./memcapture/ring.ts";
 import { PACKET_HEAD } from "./shared/pcapng.ts";
-import { RING, RING_WRITER_HELD } from "./shared/scanregisters.ts";
 import { wording } from "./shared/wording.ts";
 
 export { heldElsewhere } from "./capturelock.ts";
+export { ringFlush, ringRelease } from "./memcapture/ring.ts";
 
 /** What is kept of a unit here. */
 export interface CaptureUnit {
-  readonly device: device.Device;
+  readonly device: Device;
   readonly info: { readonly mac: string | null };
   /** The library's handle of the unit; 0 is one, null and undefined are none. */
   ddHandle?: number | null;
@@ -58,38 +59,6 @@ function lookUp(unit: CaptureUnit): Promise<number | null> {
   const lookup = capture.handleForMac(unit.info.mac ?? "").finally(() => lookups.delete(unit));
   lookups.set(unit, lookup);
   return lookup;
-}
-
-/** Waits without giving the thread away. */
-function blockFor(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-}
-
-const RING_READER_HELD = 0x04;
-const RING_HELD = RING_WRITER_HELD | RING_READER_HELD;
-
-/**
- * Empties the unit's capture ring. Armed over a ring full of stale blocks, the stream stays dead for
- * the whole capture: nothing may come between the flush and the start, since it fills up again.
- * Older bitstreams have no such bits and take the writes without effect.
- */
-export function ringFlush(unit: CaptureUnit): void {
-  unit.ringFlushes = (unit.ringFlushes ?? 0) + 1;
-  const found = device.fpgaPeek(unit.device, RING)?.[0] ?? 0;
-  const base = found & ~RING_HELD;
-  device.fpgaPoke(unit.device, RING, [base | RING_HELD]);
-  blockFor(30);
-  device.fpgaPoke(unit.device, RING, [base | RING_READER_HELD]);
-  blockFor(30);
-  device.fpgaPoke(unit.device, RING, [base]);
-  blockFor(20);
-}
-
-/** A program killed within its flush leaves the ring held, and nothing comes out of it. */
-export function ringRelease(unit: CaptureUnit): boolean {
-  const found = device.fpgaPeek(unit.device, RING)?.[0] ?? 0;
-  const free = found & ~RING_HELD;
-  return free !== found && device.fpgaPoke(unit.device, RING, [free]);
 }
 
 /**

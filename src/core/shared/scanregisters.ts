@@ -8,10 +8,6 @@ export const ENABLES = 0x0120;
 /** The capture's branches are silent, and the sequencer may send through them. */
 export const SILENCED = 0x08;
 
-/** The control of the capture's ring, which stays empty while its writer is held. */
-export const RING = 0x0140;
-export const RING_WRITER_HELD = 0x02;
-
 export const RECEIVERS = 0x0139;
 /** Of both ports. */
 export const EQUALISERS_HELD = 0x14;
