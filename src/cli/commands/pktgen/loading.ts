@@ -3,12 +3,12 @@
 import { ENDLESS, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief } from "../../answers.ts";
-import { readTable, type Table } from "./framelist.ts";
+import { type ListedFrame, readTable, type Table } from "./framelist.ts";
 import { numberIn } from "./numbers.ts";
 import { endProfile, tellProfile } from "./profile.ts";
 import { NOT_STARTED } from "./running.ts";
 import { gapsText, oneGigPorts, shapeFrames, withIdle } from "./shares.ts";
-import type { Verb } from "./verb.ts";
+import type { Generator, Verb } from "./verb.ts";
 
 /** Older units know one port for all frames. */
 export const NOT_ROUTED = "the device refused to send frames by port B";
@@ -19,19 +19,21 @@ const usesPortB = (frames: Table): boolean => frames.some(({ port }) => port ===
 export const route = (generator: device.Device, frames: Table): boolean =>
   device.pktgenRoute(generator, ROUTE_PER_FRAME) || !usesPortB(frames);
 
-/** With which gap and for how many frames it ran, the unit does not tell. */
-function tellStopped(generator: device.Device): void {
-  if (!device.pktgenStatus(generator, 0)?.running) return;
-  console.error("the generator ran and has stopped for this: 'pktgen start' goes on");
+/** The list as the unit sends it; tells what loading it ends, and what overrules it. */
+function prepare(held: Generator, table: readonly ListedFrame[]): Table {
+  // With which gap and for how many frames it ran, the unit does not tell.
+  if (device.pktgenStatus(held.device, 0)?.running) {
+    console.error("the generator ran and has stopped for this: 'pktgen start' goes on");
+  }
+  tellProfile(held);
+  return withIdle(table, oneGigPorts(held.unit.handle));
 }
 
 export const load: Verb = async ({ opts }) => {
   const table = await readTable(opts);
   return (held) => {
     const { unit, device: generator } = held;
-    const frames = withIdle(table, oneGigPorts(unit.handle));
-    tellStopped(generator);
-    tellProfile(held);
+    const frames = prepare(held, table);
     const loaded = device.pktgenLoad(generator, 0, frames);
     const routed = device.pktgenRoute(generator, ROUTE_PER_FRAME);
     const astray = !routed && usesPortB(frames);
@@ -61,9 +63,7 @@ export const update: Verb = async ({ opts }) => {
   const table = await readTable(opts);
   return (held) => {
     const { unit, device: generator } = held;
-    const frames = withIdle(table, oneGigPorts(unit.handle));
-    tellStopped(generator);
-    tellProfile(held);
+    const frames = prepare(held, table);
     const { untouched, renewed: updated } = renew(generator, frames);
     const bytes = untouched
       ? "frame bytes untouched"
