@@ -12,6 +12,10 @@ export const RECEIVERS = 0x0139;
 /** Of both ports. */
 export const EQUALISERS_HELD = 0x14;
 
+/** Power for the second sampler of a port's receiver. It takes effect at the next change of speed. */
+export const PMA_RSV2 = 0x082;
+export const SAMPLER_POWER = 0x0020;
+
 /** Of each port's transceiver: the gains that its equaliser is held at. */
 export const GAINS = [0x02a, 0x02b] as const;
 /** All of them are set in a unit that has just started. */

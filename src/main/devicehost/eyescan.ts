@@ -10,6 +10,7 @@ import { droppedLink } from "../../core/droppedlink.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
 import type { Done } from "../../core/shared/bridge.ts";
+import { PMA_RSV2, SAMPLER_POWER } from "../../core/shared/scanregisters.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { type UnitEntry, units } from "./entry.ts";
@@ -20,10 +21,6 @@ const needsCapture = ({ info }: UnitEntry) => (info.fpga ?? 0) < FPGA_SECTIONS;
 const CAPTURED = wording(
   "the first scan since the unit started drops the port's link - stop the capture that is running first",
 );
-
-const PMA_RSV2 = 0x082;
-/** Power for the second sampler. It takes effect at the next change of speed. */
-const SAMPLER_POWER = 0x0020;
 
 function setSamplerPower({ device: unit }: UnitEntry, port: number, on: boolean): boolean {
   const found = device.drp(unit, port, PMA_RSV2);

@@ -1,13 +1,11 @@
 /** What a receiver needs before its eye can be swept, and how it gets its own settings back. */
 
 import type { PortIndex } from "../../../../core/shared/ports.ts";
+import { PMA_RSV2, SAMPLER_POWER } from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
 import { FPGA, fpgaOf, type Scope, type ScopePort } from "./state.ts";
 import { regardless, type UnitCalls } from "./unitcalls.ts";
 
-const PMA_RSV2 = 0x082;
-/** Power for the second sampler. */
-const SAMPLER_POWER = 0x0020;
 const ES_CTRL = 0x03d;
 const SAMPLER_ON = 0x0300;
 
