@@ -84,9 +84,12 @@ const routes = unitNotes<{ readonly mask: number }>("route");
 /** Bit 0 sends to port A, bit 1 to port B; 4 leaves the port to each frame. */
 export function pktgenRoute(device: Device, mask: number): boolean {
   const handle = device.ctrl.apiHandle(device.id);
-  const routed = handle !== null && device.ctrl.pktgenRouteApi(handle, mask & 7);
-  if (routed) routes.leave(device.ctrl.mac(device.id), { mask: mask & 7 });
-  return routed;
+  const wanted = mask & 7;
+  if (handle === null || !device.ctrl.pktgenRouteApi(handle, wanted)) return false;
+  const mac = device.ctrl.mac(device.id);
+  // a tunnel endpoint chooses one for each of its answers
+  if (routes.find(mac)?.mask !== wanted) routes.leave(mac, { mask: wanted });
+  return true;
 }
 
 /** For a unit that may have been without power since. */
