@@ -1,6 +1,6 @@
 /** How soon the window is there, held against an empty page of the same browser. */
 
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, bench, expect } from "vitest";
@@ -35,7 +35,8 @@ async function emptyPage(profile: string): Promise<number> {
 }
 
 /** Milliseconds to the window's first picture, on which its units are, and to all their pages. */
-async function wholeWindow(home: string | undefined) {
+async function wholeWindow(home: string) {
+  rmSync(join(home, ".config/Kelvane Manager/manager.log"), { force: true });
   const manager = await startManager({ home, env: { KV_TIMING: "1" } });
   const line = await manager.logged(/window: first devices \(5\)/);
   const picture = (await manager.page.evaluate(`
@@ -49,16 +50,19 @@ bench(
   async () => {
     simReset();
     for (const name of ["tap", "gen", "loop", "cu", "spe"]) simPlug(name);
-    const profile = mkdtempSync(join(tmpdir(), "kelvane-empty-"));
-    const { manager: first } = await wholeWindow(undefined);
+    // Both on a profile that was used before, as a user's mostly is.
+    const home = mkdtempSync(join(tmpdir(), "kelvane-start-"));
+    const profile = join(home, "empty");
+    for (const folder of ["tmp", "Documents"]) mkdirSync(join(home, folder));
+    await (await wholeWindow(home)).manager.stop();
     await emptyPage(profile);
     const runs: { picture: number; pages: number; empty: number }[] = [];
     for (let run = 0; run < RUNS; run++) {
-      const { manager, ...took } = await wholeWindow(first.home);
+      const { manager, ...took } = await wholeWindow(home);
       await manager.stop();
       runs.push({ ...took, empty: await emptyPage(profile) });
     }
-    rmSync(profile, { recursive: true, force: true });
+    rmSync(home, { recursive: true, force: true });
     const empty = median(runs.map((run) => run.empty));
     const times = (part: "picture" | "pages") => median(runs.map((run) => run[part])) / empty;
     console.log(`empty page: ${empty.toFixed()} ms`);
