@@ -240,7 +240,11 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
     complaints,
     push,
     async answered() {
-      await page.waitForFunction("openCalls === 0");
+      // what a click or an answer changes may be sent with the picture that shows it
+      for (let round = 0; round < 2; round++) {
+        await drawn(page);
+        await page.waitForFunction("openCalls === 0");
+      }
     },
     async setTheme(wanted) {
       dark = wanted === "dark";
