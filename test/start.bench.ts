@@ -6,7 +6,8 @@ import { join } from "node:path";
 import { afterAll, bench, expect } from "vitest";
 import { simPlug, simReset } from "../sim/control.ts";
 import { endBrowser, launchBrowser } from "../src/shell/browser.ts";
-import { startManager } from "./program/manager.ts";
+import { spawnManager } from "./program/manager.ts";
+import { until } from "./until.ts";
 import { closeBrowser, openWindow } from "./window/harness.ts";
 import { listing, unit } from "./window/units.ts";
 
@@ -34,15 +35,25 @@ async function emptyPage(profile: string): Promise<number> {
   return took;
 }
 
-/** Milliseconds to the window's first picture, on which its units are, and to all their pages. */
+/**
+ * Milliseconds to the window's first picture, on which its units are, and to all their pages. Whoever
+ * attaches to the window to look would slow it, so the program tells by itself.
+ */
 async function wholeWindow(home: string) {
-  rmSync(join(home, ".config/Kelvane Manager/manager.log"), { force: true });
-  const manager = await startManager({ home, env: { KV_TIMING: "1" } });
-  const line = await manager.logged(/window: first devices \(5\)/);
-  const picture = (await manager.page.evaluate(`
-    performance.timeOrigin + performance.getEntriesByName("first-contentful-paint")[0].startTime
-      - new URLSearchParams(location.search).get("timing")`)) as number;
-  return { manager, picture, pages: Number(/\[t\+ *(\d+) ms\] window/.exec(line)?.[1]) };
+  const { child, ended, output } = spawnManager(home, [], { env: { KV_TIMING: "1" } });
+  const after = async (milestone: RegExp) => {
+    const line = await until(() =>
+      output()
+        .split("\n")
+        .find((each) => milestone.test(each)),
+    );
+    return Number(/\[t\+ *(\d+) ms\]/.exec(line)?.[1]);
+  };
+  const pages = await after(/window: first devices \(5\)/);
+  const picture = Math.max(await after(/ready-to-show/), await after(/window: units drawn/));
+  child.kill("SIGTERM");
+  await ended;
+  return { picture, pages };
 }
 
 bench(
@@ -54,13 +65,11 @@ bench(
     const home = mkdtempSync(join(tmpdir(), "kelvane-start-"));
     const profile = join(home, "empty");
     for (const folder of ["tmp", "Documents"]) mkdirSync(join(home, folder));
-    await (await wholeWindow(home)).manager.stop();
+    await wholeWindow(home);
     await emptyPage(profile);
     const runs: { picture: number; pages: number; empty: number }[] = [];
     for (let run = 0; run < RUNS; run++) {
-      const { manager, ...took } = await wholeWindow(home);
-      await manager.stop();
-      runs.push({ ...took, empty: await emptyPage(profile) });
+      runs.push({ ...(await wholeWindow(home)), empty: await emptyPage(profile) });
     }
     rmSync(home, { recursive: true, force: true });
     const empty = median(runs.map((run) => run.empty));

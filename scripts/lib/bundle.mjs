@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, existsSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, cpSync, existsSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { runningInstance } from "./instance.mjs";
 import { writeNotices } from "./notices.mjs";
@@ -17,6 +17,13 @@ const PROGRAMS = {
   fwseal: "src/main/fwseal.ts",
   sim: "sim/control.ts",
 };
+
+/**
+ * The library that drives the browser. Its part for use in a page has all that we need, and bundled it is
+ * there in a sixth of the time: each start waits for it.
+ */
+const LIBRARY = "node_modules/puppeteer-core/lib/esm/puppeteer/puppeteer-core-browser.js";
+const BUNDLED_LIBRARY = "./library/puppeteer-core.mjs";
 
 /** What runs in the window before its own scripts, and reaches it as text. */
 const PAGE_SCRIPTS = {
@@ -48,11 +55,26 @@ export async function bundle() {
     sourcemap: "linked",
   };
   const program = { ...common, platform: "node", target: "node20", packages: "external" };
+  // The parts of these are named after what they hold: those of an older build would stay.
+  for (const folder of ["library", "renderer"]) {
+    rmSync(join(DIST, folder), { recursive: true, force: true });
+  }
   await build({
     ...program,
     entryPoints: PROGRAMS,
     outdir: DIST,
     outExtension: { ".js": ".mjs" },
+    alias: { "puppeteer-core": BUNDLED_LIBRARY },
+    external: [BUNDLED_LIBRARY],
+  });
+  await build({
+    ...program,
+    entryPoints: { "puppeteer-core": LIBRARY },
+    outdir: join(DIST, "library"),
+    outExtension: { ".js": ".mjs" },
+    splitting: true,
+    minify: true,
+    sourcemap: false,
   });
   // Scripts start the tool over and over. In this format it loads what its command needs, no more.
   await build({
@@ -74,6 +96,7 @@ export async function bundle() {
       "styles/app": "src/renderer/styles/app.css",
     },
     outdir: join(DIST, "renderer"),
+    splitting: true,
     minify: true, // the window waits for its code and its styles: less of them is read sooner
     platform: "browser",
     target: "chrome120",

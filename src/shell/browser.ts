@@ -41,6 +41,8 @@ const WINDOWS = [
 /** Parts of an address line that our windows don't have: each would be a page of its own beside ours. */
 const ADDRESS_LINE = ["WebUIOmniboxPopup", "WebUIOmniboxAimPopup"];
 const UNUSED = ["Translate", "MediaRouter", "OptimizationHints", "AutofillServerCommunication"];
+/** A process for each site: the window has but one, and would wait for a second process. */
+const SITES = ["SitePerProcess"];
 
 /** The browser would otherwise call home, offer to be the default one, or slow a covered window. */
 export const QUIET: readonly string[] = [
@@ -51,7 +53,7 @@ export const QUIET: readonly string[] = [
   "--disable-domain-reliability",
   "--disable-client-side-phishing-detection",
   "--disable-search-engine-choice-screen",
-  `--disable-features=${[...UNUSED, ...ADDRESS_LINE].join()}`,
+  `--disable-features=${[...UNUSED, ...ADDRESS_LINE, ...SITES].join()}`,
   "--no-first-run",
   "--no-default-browser-check",
   "--no-pings",

@@ -46,14 +46,20 @@ export function fork(
   return forkProcess(module, options);
 }
 
-/** How the user's system writes numbers and dates; empty when it does not say so in a way known. */
+/** What a locale's name begins with. "C" and "POSIX" name none. */
+const LANGUAGE = /^[a-z]{2,3}(-|$)/;
+
+/**
+ * How the user's system writes numbers and dates; empty when it does not say so in a way known. Whether
+ * there are rules for the language, the page finds out: asking here would take 20 ms of each start.
+ */
 export function systemLocale(): string {
   if (process.platform !== "linux") return Intl.DateTimeFormat().resolvedOptions().locale;
   const { LC_ALL, LC_NUMERIC, LANG } = process.env;
   const name = (LC_ALL || LC_NUMERIC || LANG || "").replace(/[.@].*$/, "").replace("_", "-");
   try {
-    return Intl.NumberFormat.supportedLocalesOf(name).join();
+    return LANGUAGE.test(name) ? Intl.getCanonicalLocales(name).join() : "";
   } catch {
-    return ""; // "C", or something malformed
+    return ""; // something malformed
   }
 }

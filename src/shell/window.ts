@@ -48,6 +48,8 @@ export async function openBrowserWindow(
     `--app=${addressOf(name, blankPage(options))}`,
     `--class=${name}`,
     `--window-size=${options.width},${options.height}`,
+    // The page takes over the blank one's process: to start another would hold up its first picture.
+    "--renderer-process-limit=1",
     ...(options.devTools ? ["--auto-open-devtools-for-tabs"] : []),
     ...browserArgs,
   ]);

@@ -58,7 +58,8 @@ function makeHome(): string {
   return home;
 }
 
-function run(home: string, args: readonly string[], { cwd, env }: ManagerOptions) {
+/** The process alone, without a look into its window. */
+export function spawnManager(home: string, args: readonly string[], { cwd, env }: ManagerOptions) {
   const startedAt = Date.now();
   const child = spawn(process.execPath, [APPLICATION, "--ozone-platform=headless", ...args], {
     cwd: cwd ?? home,
@@ -96,14 +97,14 @@ export async function attachTo(profile: string): Promise<Browser | null> {
 
 /** Runs the Manager to its end: for starts that open no window. */
 export function runManager(home: string, options: ManagerOptions = {}): Promise<Ended> {
-  return run(home, options.args ?? [], options).ended;
+  return spawnManager(home, options.args ?? [], options).ended;
 }
 
 export async function startManager(options: ManagerOptions = {}): Promise<Manager> {
   const home = options.home ?? makeHome();
   const data = join(home, ".config/Kelvane Manager");
   const args = ["--remote-debugging-port=0", ...(options.args ?? [])];
-  const { child, ended, output } = run(home, args, options);
+  const { child, ended, output } = spawnManager(home, args, options);
   let tester: Browser | undefined;
 
   async function attach(): Promise<Page> {

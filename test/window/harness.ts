@@ -228,6 +228,7 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
     page.emulateMediaFeatures([{ name: "prefers-color-scheme", value: dark ? "dark" : "light" }]);
   await preferTheme();
   await page.goto(`${ORIGIN}/index.html${query ? `?${query}` : ""}`);
+  await drawn(page); // only then it reads the code of its pages
 
   const push: TestWindow["push"] = (name, payload) =>
     page.evaluate(

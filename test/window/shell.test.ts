@@ -58,6 +58,21 @@ it("shows the unit that was unplugged where it was, whatever its new id is", asy
   expect(await activeTab()).toContain("00:00");
 });
 
+it("keeps what comes before the pages are there until it can be shown", async () => {
+  const events = [
+    ["onDevices", listing(unit(0), unit(1))],
+    ["onSample", reading(1, { links: { raw: 0, a: false, b: false } })],
+  ];
+  await open({
+    code: `
+      import "./app.ts";
+      for (const event of ${JSON.stringify(events)}) pushBridge(...event);
+      document.querySelector("${tabOf(1)}").click();`,
+  });
+  expect(await activeTab()).toContain("00:01");
+  expect(await texts(".link-chip")).toEqual(["Port A · down", "Port B · down"]);
+});
+
 it("keeps the unit's tab in sight in a window made narrower", async () => {
   await open({ width: 1800 });
   await w.push("onDevices", listing(...Array.from({ length: 8 }, (_, id) => unit(id))));

@@ -4,6 +4,7 @@ import "./locale.ts";
 import { getLang, onLangChange } from "./i18n.ts";
 import { takeDevices, takeReading, takeSelfTest } from "./shell/feed.ts";
 import { importFromWireshark } from "./shell/imports.ts";
+import { readPageCode, withPages } from "./shell/pagecode.ts";
 import { renderRecovery } from "./shell/recovery.ts";
 import { exportReport } from "./shell/reports.ts";
 import { renderScreen } from "./shell/screen.ts";
@@ -25,13 +26,14 @@ startTheme();
 Object.assign(window, { kvReport: exportReport });
 
 kelvane.onDevices(takeDevices);
-kelvane.onSample(takeReading);
-kelvane.onSelfTest(takeSelfTest);
-kelvane.onPktgenImport(() => void importFromWireshark());
-setTimeout(importFromWireshark, IMPORT_AFTER_MS);
+kelvane.onSample((reading) => withPages(() => takeReading(reading)));
+kelvane.onSelfTest((message) => withPages(() => takeSelfTest(message)));
+kelvane.onPktgenImport(() => withPages(importFromWireshark));
+setTimeout(withPages, IMPORT_AFTER_MS, importFromWireshark);
 
 installWheelRule();
 drawnBy(renderTabs, renderRecovery, renderScreen);
 redraw();
 mark("home rendered");
+requestAnimationFrame(() => setTimeout(readPageCode));
 onLangChange(relanguage);

@@ -41,7 +41,8 @@ const HEADS: readonly (readonly [Order, string])[] = [
   ["modified", "Changed"],
 ];
 
-const names = new Intl.Collator(undefined, { numeric: true });
+/** Made with the first list: this code runs before the page's own, which would wait for it. */
+let names: Intl.Collator | undefined;
 
 /** Both last from one dialog to the next. */
 let order: Order = "name";
@@ -50,6 +51,7 @@ let backwards = false;
 /** Folders stand first; the largest and the newest file stand before the others. */
 function compare(a: Entry, b: Entry): number {
   if (a.isFolder !== b.isFolder) return a.isFolder ? -1 : 1;
+  names ??= new Intl.Collator(undefined, { numeric: true });
   const by = (order === "name" ? 0 : b[order] - a[order]) || names.compare(a.name, b.name);
   return backwards ? -by : by;
 }

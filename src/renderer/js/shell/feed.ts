@@ -12,9 +12,9 @@ import { shortModel } from "../ui.ts";
 import { loadAlias } from "./alias.ts";
 import { followEngine } from "./header.ts";
 import { tellHome } from "./news.ts";
-import { PAGES } from "./pagetable.ts";
+import { pageCode, withPages } from "./pagecode.ts";
 import { isGenerator, listedUnit, noticeKey, redraw, shell, visiblePages } from "./state.ts";
-import { mark } from "./timing.ts";
+import { mark, tellMarks } from "./timing.ts";
 import { pagesFor, selectDevice, showPage, showVisible } from "./views.ts";
 import { refreshWireshark } from "./wiresharkcard.ts";
 
@@ -38,7 +38,7 @@ export function takeDevices(list: DeviceList): void {
   for (const device of before) if (!shell.devices.includes(device)) leaveCapture(device);
   for (const { id } of others) forget(id);
   // what the list changed is seen before a page is built that nobody has opened
-  requestAnimationFrame(() => setTimeout(buildPages, 0, arrived));
+  requestAnimationFrame(() => setTimeout(seen, 0, arrived));
 
   if (shell.deviceId !== null && !isOnScreen(shell.deviceId)) {
     if (onScreen?.mac && shell.current) {
@@ -50,11 +50,19 @@ export function takeDevices(list: DeviceList): void {
   const known = [...shell.pageCache.keys(), ...shell.lastReading.keys()];
   for (const id of known) if (!listedUnit(id) && id !== shell.deviceId) forget(id);
   bringBack();
-  land();
+  withPages(land);
   showVisible();
   if (shell.view === "capture") shell.batch?.refresh();
   if (shell.view === "home") void refreshWireshark();
   redraw();
+}
+
+function seen(arrived: number): void {
+  if (shell.devices.length > 0) {
+    mark("units drawn");
+    tellMarks();
+  }
+  withPages(() => buildPages(arrived));
 }
 
 /** One unit at a time, so that the window goes on answering its user. */
@@ -67,7 +75,7 @@ function buildPages(arrived: number): void {
   } else if (length > 0) {
     mark("first devices", () => {
       const took = Math.round(performance.now() - arrived);
-      return ` (${length}); pagesFor built ${PAGES.length} pages in ${took} ms`;
+      return ` (${length}); pagesFor built ${pageCode().PAGES.length} pages in ${took} ms`;
     });
   }
 }

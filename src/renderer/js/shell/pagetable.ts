@@ -1,4 +1,4 @@
-/** Every page a unit can have, in the order of the rail. */
+/** Every page a unit can have, in the order of the rail, and the one of all units together. */
 
 import { createCableTester } from "../pages/cabletester.ts";
 import { createCapture } from "../pages/capture.ts";
@@ -17,6 +17,8 @@ import { createPorts } from "../pages/ports.ts";
 import { createTiming } from "../pages/timing.ts";
 import { createTunnel } from "../pages/tunnel.ts";
 import type { PageFactory } from "../types.ts";
+
+export { createCaptureControl } from "../pages/capturecontrol.ts";
 
 export interface PageRow {
   readonly icon: string;

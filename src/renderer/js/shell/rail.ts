@@ -4,7 +4,7 @@ import { t } from "../i18n.ts";
 import { writeStored } from "../storage.ts";
 import type { Page } from "../types.ts";
 import { el, icon, setText, setTip } from "../ui.ts";
-import { PAGES } from "./pagetable.ts";
+import { pageCode } from "./pagecode.ts";
 import { languagePicker } from "./pickers.ts";
 import { noticeKey, perLanguage, RAIL_KEY, redraw, shell, visiblePages } from "./state.ts";
 import { showPage, userGoes } from "./views.ts";
@@ -17,16 +17,15 @@ export const rail = perLanguage(() => {
     el("span", null, "▾"),
   );
   fold.addEventListener("click", () => setRailNarrow(!shell.railNarrow));
-  const items = PAGES.map((row, place) => railItem(row.icon, place));
   const foot = el("div", { class: "rail-foot" }, languagePicker());
-  const root = el(
-    "nav",
-    { class: "rail", "aria-label": t("Pages") },
-    fold,
-    items.map((item) => item.button),
-    foot,
-  );
-  return { root, fold, items, foot };
+  const root = el("nav", { class: "rail", "aria-label": t("Pages") }, fold, foot);
+  return { root, fold, foot };
+});
+
+const items = perLanguage(() => {
+  const made = pageCode().PAGES.map((row, place) => railItem(row.icon, place));
+  rail().fold.after(...made.map((item) => item.button));
+  return made;
 });
 
 function setRailNarrow(on: boolean): void {
@@ -79,13 +78,13 @@ function drawNotice(dot: HTMLElement, page: Page): void {
 }
 
 export function renderRail(): void {
-  const { root, fold, items, foot } = rail();
+  const { root, fold, foot } = rail();
   const { locked, railNarrow } = shell;
   root.classList.toggle("locked", locked);
   root.classList.toggle("narrow", railNarrow);
   fold.ariaExpanded = String(!railNarrow);
   setTip(fold, t(railNarrow ? "Widen the menu" : "Narrow the menu to its icons"));
   const visible = visiblePages();
-  for (const item of items) item.draw(visible);
+  for (const item of items()) item.draw(visible);
   foot.hidden = railNarrow;
 }

@@ -1,9 +1,8 @@
 /** Which view, unit and page are on screen, and how one gives way to the next. */
 
 import { getLang } from "../i18n.ts";
-import { createCaptureControl } from "../pages/capturecontrol.ts";
 import type { GeneratorPage, Page, PageContext } from "../types.ts";
-import { PAGES } from "./pagetable.ts";
+import { pageCode, withPages } from "./pagecode.ts";
 import {
   isGenerator,
   listedUnit,
@@ -40,7 +39,11 @@ export function pagesFor(id: number): PageSet {
     return known;
   }
   const context = ctxFor(id);
-  const built = { mac, pages: PAGES.map(({ create }) => create(context)), current: null };
+  const built = {
+    mac,
+    pages: pageCode().PAGES.map(({ create }) => create(context)),
+    current: null,
+  };
   shell.pageCache.set(id, built);
   return built;
 }
@@ -51,7 +54,7 @@ export const generatorOf = (id: number): GeneratorPage | null =>
 /** The user went somewhere: a unit that comes back no longer takes the screen. */
 export function userGoes(there: () => void): void {
   shell.pendingReturn = null;
-  there();
+  withPages(there);
 }
 
 export function showPage(page: Page): void {
@@ -140,7 +143,7 @@ export function showCaptureControl(): void {
 function enterCaptureControl(): void {
   leave();
   shell.view = "capture";
-  shell.batch ??= createCaptureControl({
+  shell.batch ??= pageCode().createCaptureControl({
     devices: () => shell.devices,
     generatorOf,
     changed: redraw,
