@@ -1,11 +1,5 @@
 import { defineConfig } from "vitest/config";
 
-/**
- * For tests that run simulated units, real browsers and processes against the clock. It is shown as
- * such, and at a developer's desk there is none.
- */
-const SECOND_TRY = process.env.CI ? 1 : 0;
-
 const shared = {
   pool: "forks" as const,
   setupFiles: ["test/setup.ts"],
@@ -23,7 +17,6 @@ export default defineConfig({
           name: "unit",
           include: ["src/**/*.test.ts", "sim/**/*.test.ts"],
           exclude: ["src/renderer/js/dissect/**"],
-          retry: SECOND_TRY,
           benchmark: { include: ["src/**/*.bench.ts"] },
         },
       },
@@ -43,7 +36,6 @@ export default defineConfig({
           name: "program",
           include: ["test/**/*.test.ts"],
           testTimeout: 60_000,
-          retry: SECOND_TRY,
           benchmark: { include: ["test/**/*.bench.ts"] },
         },
       },
