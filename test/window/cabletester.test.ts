@@ -53,12 +53,9 @@ async function report(): Promise<string> {
 }
 
 it("a copper port shows its newest test, and a failed one isn't covered up by an older one", async () => {
-  let answer: (result: { status: number[]; lengthMeters: number[] } | null) => void = () => {};
+  const tests: ((result: { status: number[]; lengthMeters: number[] } | null) => void)[] = [];
   await open(CAPABILITY.phyVSC8502, {
-    cableTest: () =>
-      new Promise((resolve) => {
-        answer = resolve;
-      }),
+    cableTest: () => new Promise((resolve) => tests.push(resolve)),
   });
   const tested = (at: number, second = 0): CableTestReading => ({
     ...{ status: [0, second, 0, 0], lengthMeters: [12, 7, 12, 12], at, auto: true },
@@ -79,8 +76,8 @@ it("a copper port shows its newest test, and a failed one isn't covered up by an
   await press(0);
   expect(await card(0)).toMatch(/Testing… testing/);
   await openPage("Logs");
-  await until(() => w.calls.some(({ method }) => method === "cableTest"));
-  answer(null);
+  await until(() => tests.length === 1);
+  tests[0]?.(null);
   await w.page.waitForSelector(".rail-item .dot");
   await openPage("Cable Tester");
   await tell([tested(before, 1), null]);
@@ -88,11 +85,11 @@ it("a copper port shows its newest test, and a failed one isn't covered up by an
   expect(await report()).toMatch(
     /Port A — automatic test, .* Pair B Open 7 m Pair C OK 12 m .*Port B: Not tested yet/,
   );
-  expect(w.calls.filter(({ method }) => method === "cableTest")).toHaveLength(1);
+  expect(tests).toHaveLength(1);
 
   await press(0);
-  await until(() => w.calls.filter(({ method }) => method === "cableTest").length === 2);
-  answer({ status: [0, 0, 0, 0], lengthMeters: [0, 12, 12, 255] });
+  await until(() => tests.length === 2);
+  tests[1]?.({ status: [0, 0, 0, 0], lengthMeters: [0, 12, 12, 255] });
   await until(async () => /Pair A OK < 3 m .*Manual test, .* all pairs ok/.test(await card(0)));
   await tell([tested(before, 1), null]);
   expect(await card(0)).toMatch(/Manual test/);
