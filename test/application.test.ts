@@ -130,6 +130,21 @@ test("a window led elsewhere comes back, with what it stored", async () => {
   expect(await page.evaluate(() => localStorage.getItem("kept"))).toBe("yes");
 });
 
+test("a window that is minimised while it loads has its pages all the same", async () => {
+  const { page } = manager;
+  const session = await page.createCDPSession();
+  const { windowId } = await session.send("Browser.getWindowForTarget");
+  const become = (windowState: "minimized" | "normal") =>
+    session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+  await become("minimized");
+  await page.waitForFunction("document.hidden");
+  await page.reload();
+  await page.waitForFunction("document.querySelector('.tab.unit')", { polling: 50 });
+  await page.evaluate("document.querySelector('.tab.unit').click()");
+  await page.waitForFunction("document.querySelector('.rail-item.active')", { polling: 50 });
+  await become("normal");
+});
+
 test("the zoom keys zoom by half levels, between their limits", async () => {
   const { page } = manager;
   const factor = async () => 1280 / (await page.evaluate(() => window.innerWidth));

@@ -13,6 +13,7 @@ import { loadAlias } from "./alias.ts";
 import { followEngine } from "./header.ts";
 import { tellHome } from "./news.ts";
 import { pageCode, withPages } from "./pagecode.ts";
+import { nextPicture } from "./picture.ts";
 import { isGenerator, listedUnit, noticeKey, redraw, shell, visiblePages } from "./state.ts";
 import { mark, tellMarks } from "./timing.ts";
 import { pagesFor, selectDevice, showPage, showVisible } from "./views.ts";
@@ -38,7 +39,7 @@ export function takeDevices(list: DeviceList): void {
   for (const device of before) if (!shell.devices.includes(device)) leaveCapture(device);
   for (const { id } of others) forget(id);
   // what the list changed is seen before a page is built that nobody has opened
-  requestAnimationFrame(() => setTimeout(seen, 0, arrived));
+  void nextPicture().then(() => seen(arrived));
 
   if (shell.deviceId !== null && !isOnScreen(shell.deviceId)) {
     if (onScreen?.mac && shell.current) {
@@ -58,10 +59,8 @@ export function takeDevices(list: DeviceList): void {
 }
 
 function seen(arrived: number): void {
-  if (shell.devices.length > 0) {
-    mark("units drawn");
-    tellMarks();
-  }
+  if (shell.devices.length > 0) mark("units drawn");
+  tellMarks();
   withPages(() => buildPages(arrived));
 }
 

@@ -10,7 +10,13 @@ export async function readPageCode(): Promise<void> {
   code = await import("./pagetable.ts");
   const acts = waiting ?? [];
   waiting = null;
-  for (const act of acts) act();
+  for (const act of acts) {
+    try {
+      act();
+    } catch (error) {
+      reportError(error); // the others have nothing to do with it
+    }
+  }
 }
 
 /** For all that needs a page. What comes before the code is there waits for it, in its order. */
