@@ -69,7 +69,7 @@ it("keeps what comes before the pages are there until it can be shown", async ()
       for (const event of ${JSON.stringify(events)}) pushBridge(...event);
       document.querySelector("${tabOf(1)}").click();`,
   });
-  expect(await activeTab()).toContain("00:01");
+  await w.page.waitForSelector(`${tabOf(1)}.active`);
   expect(await texts(".link-chip")).toEqual(["Port A · down", "Port B · down"]);
 });
 

@@ -1,22 +1,20 @@
 /** The code of the pages is most of the window's. Home is drawn before it is read. */
 
+import { pause } from "../pause.ts";
+
 type PageCode = typeof import("./pagetable.ts");
 
 let code: PageCode;
-/** Null once the code is there. */
+/** Null once the code is there, and nothing waits any more. */
 let waiting: (() => void)[] | null = [];
 
 export async function readPageCode(): Promise<void> {
   code = await import("./pagetable.ts");
-  const acts = waiting ?? [];
-  waiting = null;
-  for (const act of acts) {
-    try {
-      act();
-    } catch (error) {
-      reportError(error); // the others have nothing to do with it
-    }
+  for (let act = waiting?.shift(); act; act = waiting?.shift()) {
+    setTimeout(act); // by itself: the window goes on answering, and the others whatever fails
+    await pause(0);
   }
+  waiting = null;
 }
 
 /** For all that needs a page. What comes before the code is there waits for it, in its order. */
