@@ -38,6 +38,9 @@ describe("a capture to disk", () => {
     const again = { directory: folder, pattern: "again.pcapng" };
     const answers = [host.cap(id, "start", again), host.cap(id, "stop")];
     expect(await Promise.all(answers)).toEqual([{ ok: true }, true]);
+    expect(await host.cap(id, "start", again)).toEqual({
+      error: `cannot create the capture file - there is a file of that name already (folder ${folder}, file name again.pcapng)`,
+    });
     expect(JSON.parse(simGet("tap", "state")).capture).toMatchObject({ kind: 0 });
   });
 

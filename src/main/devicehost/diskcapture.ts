@@ -1,5 +1,7 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
+import { join } from "node:path";
+import { statsOf } from "../../core/basics/diskquestions.ts";
 import { inOrder } from "../../core/basics/inorder.ts";
 import * as testlock from "../../core/basics/testlock.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
@@ -81,7 +83,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
     return { ok: true };
   }
   endCapture(entry, handle);
-  return refused(entry, owner ?? refusal(capture.ddStatus(handle)?.error, config));
+  return refused(entry, owner ?? (await refusal(capture.ddStatus(handle)?.error, config)));
 }
 
 function refused({ info }: UnitEntry, error: string): Started {
@@ -175,11 +177,23 @@ function driverOf({ info }: UnitEntry): string {
   return info.driver ?? "version unknown";
 }
 
-function refusal(code: number | undefined, config: DiskCapture): string {
-  const reason =
-    code === RESULT.CANNOT_CREATE_FILE
-      ? "cannot create the capture file - check the folder, permissions, or a file open in another program"
-      : `capture engine refused to start (error ${code ?? "?"})`;
+async function refusal(code: number | undefined, config: DiskCapture): Promise<string> {
   const pattern = config.pattern || DEFAULT_PATTERN;
-  return `${reason} (folder ${config.directory ?? ""}, file name ${pattern})`;
+  const folder = config.directory ?? "";
+  const because = (reason: string, name = pattern) =>
+    `${reason} (folder ${folder}, file name ${name})`;
+  if (code !== RESULT.CANNOT_CREATE_FILE) {
+    return because(`capture engine refused to start (error ${code ?? "?"})`);
+  }
+  // Without a time in it, the first name is the same for every capture.
+  const first = pattern.replaceAll("%N", "00001");
+  const isTaken = await statsOf(join(folder, first)).then(
+    () => true,
+    () => false,
+  );
+  return isTaken
+    ? because("cannot create the capture file - there is a file of that name already", first)
+    : because(
+        "cannot create the capture file - check the folder, permissions, or a file open in another program",
+      );
 }
