@@ -28,3 +28,10 @@ test.each([
   expect(ran.code).toBe(code);
   expect(ran.output === "everything is already up to date\n").toBe(asked === "");
 });
+
+test("two pieces at once are refused, not the second one passed over", async () => {
+  mocked.install.mockReset();
+  const ran = await run("wireshark install extcap lua");
+  expect(ran.code).toBe(1);
+  expect(mocked.install).not.toHaveBeenCalled();
+});

@@ -26,10 +26,11 @@ const STATES = new Map([
   ["nowireshark", "needs Wireshark"],
 ]);
 
-function command({ json, words: [word = "status", name] }: Call): Answer {
+function command({ json, words: [word = "status", name, ...more] }: Call): Answer {
   if (word === "status" || word === "show") return show();
   const removes = word === "uninstall";
-  if (!removes && word !== "install" && word !== "update") {
+  const installs = word === "install" || word === "update";
+  if (!(removes || installs) || more.length > 0) {
     return die(
       "wireshark: status, install [extcap|dissector|plugin], update [...] or uninstall [...]",
     );
