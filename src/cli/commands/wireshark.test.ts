@@ -31,7 +31,6 @@ test.each([
 
 test("two pieces at once are refused, not the second one passed over", async () => {
   mocked.install.mockReset();
-  const ran = await run("wireshark install extcap lua");
-  expect(ran.code).toBe(1);
+  await expect(run("wireshark install extcap lua")).rejects.toThrow("wireshark: status, install");
   expect(mocked.install).not.toHaveBeenCalled();
 });
