@@ -242,6 +242,20 @@ test("a browser killed under the computer's former name keeps nobody out", async
   await renamed.stop();
 });
 
+test("the developer tools open beside the window, not in its place", async () => {
+  const home = mkdtempSync(join(units, "developer-"));
+  mkdirSync(join(home, "tmp"));
+  const developed = await startManager({ home, args: ["--dev"] });
+  const shown = () =>
+    developed.page
+      .browser()
+      .targets()
+      .filter((target) => target.type() === "page")
+      .map((target) => new URL(target.url()).protocol);
+  await until(() => shown().sort().join() === "devtools:,https:");
+  await developed.stop();
+});
+
 test("without a browser one line says what to do", async () => {
   const home = join(manager.home, "bare");
   const env = { KELVANE_BROWSER: "", PATH: "/nowhere" };

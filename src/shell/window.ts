@@ -69,7 +69,10 @@ export async function openBrowserWindow(
     await gone;
   };
   try {
-    const target = await browser.waitForTarget((candidate) => candidate.type() === "page");
+    // The developer tools are a page, too, and may be there first.
+    const target = await browser.waitForTarget(
+      (candidate) => candidate.type() === "page" && candidate.url().startsWith("data:"),
+    );
     browser.on("targetdestroyed", (destroyed) => {
       if (destroyed === target) close();
     });
