@@ -135,6 +135,18 @@ it("starts a run as it is set, draws it, and keeps its figures after the end", a
   expect(w.complaints).toEqual([]);
 });
 
+it("a unit's long name leaves what the list is for in sight", async () => {
+  const w = await openBench({});
+  const long = UNITS.map((unit) => ({ ...unit, alias: "A tap in the third cabinet ".repeat(9) }));
+  await w.page.evaluate((units) => {
+    Object.assign(globalThis, { listed: units });
+    document.dispatchEvent(new Event("open"));
+  }, long);
+  const left = await w.page.$eval(".setting > select", (list) => list.getBoundingClientRect().left);
+  const help = await w.page.$(".setting:has(select) .help-bubble");
+  expect(left).toBeGreaterThan((await help?.boundingBox())?.x ?? Number.NaN);
+});
+
 it("finds a run that goes on, says when other frames come in, and when it is gone", async () => {
   const w = await openBench({ tsmonGet: () => snapshot() }, { "tsbench.unit": "ns" });
   await shows(w, /last 4.0 s\s*-0.2 ns\s*4.8 ns/);
