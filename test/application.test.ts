@@ -243,9 +243,7 @@ test("a browser killed under the computer's former name keeps nobody out", async
 });
 
 test("the developer tools open beside the window, not in its place", async () => {
-  const home = mkdtempSync(join(units, "developer-"));
-  mkdirSync(join(home, "tmp"));
-  const developed = await startManager({ home, args: ["--dev"] });
+  const developed = await startManager({ args: ["--dev"] });
   const shown = () =>
     developed.page
       .browser()
