@@ -81,7 +81,12 @@ test("measures the frames of a generator and the references beside them", async 
   expect(lossy.frames.map(({ lost }) => lost).sort()).toEqual([0, 1]);
   expect(((await register(LATCH_CONTROL)) ?? 0) & 0x02).toBe(0x02);
   expect(await host.cap(tap, "memStart")).toBe(false);
-  await expect(dev(gen, "pktgenStop", 0)).rejects.toThrow(/^the generator is in use by the/);
+  const taken = /^the generator is in use by the/;
+  await expect(dev(gen, "pktgenStop", 0)).rejects.toThrow(taken);
+  expect(await dev(gen, "pktgenStatus", 0)).toMatchObject({
+    running: true,
+    taken: expect.stringMatching(taken),
+  });
   expect(await run(host.idOf(LOOP), { genId: gen })).toEqual({
     error:
       "the generator is in use by the timestamp stability bench (Diagnostic page) - stop it there first",

@@ -13,7 +13,7 @@ const CODE = `
   const device = { fpga: 490, fpgaKind: "generator", mac: "02:00:00:00:00:01" };
   const context = { deviceId: () => 1, device: () => device, devices: () => [device] };
   const state = createState(context);
-  const card = createShapingCard({ context, state, settle: async () => true });
+  const card = createShapingCard({ context, state, settle: async () => globalThis.settles ?? true });
   document.getElementById("body").append(card.root, createSummary({ state }));
   const row = (size) => rowFrom({ data: btoa("x".repeat(size)) });
   Object.assign(globalThis, { state, card, row });
@@ -137,6 +137,16 @@ it("a unit that keeps its shape when told to have none is not started", async ()
   expect(await run("return card.send()")).toBe("The device refused the change.");
   await run("state.change({ fpga: 451 })"); // it knows no shapes
   expect(await run("return card.send()")).toBeNull();
+});
+
+it("does not claim a shape for which the engine would not stop", async () => {
+  await open();
+  await run("globalThis.settles = false");
+  await set("Profile", "sweep");
+  await until(async () => (await note()) === "The device refused the change.");
+  expect(sent()).toEqual([]);
+  await run("globalThis.settles = true; await card.send()");
+  expect(await note()).toMatch(/% of the link at the tightest/);
 });
 
 it("a shape of the last run waits for a start; after it, it follows the speed of the port", async () => {

@@ -265,7 +265,8 @@ export interface BridgeMethods {
   pktgenRouteGet(id: number): number | null;
   pktgenPps(id: number): GeneratorPps | null;
   pktgenPpsSet(id: number, enable: boolean, leadNs: number): boolean | null;
-  pktgenStatus(id: number, port: number): { running: boolean; sent: number } | null;
+  /** `taken` says who else has the generator, in English. */
+  pktgenStatus(id: number, port: number): { running: boolean; sent: number; taken?: string } | null;
 
   pktgenFrameSets(id: number): FrameSet[] | null;
   pktgenTemplates(id: number): TemplateName[] | null;

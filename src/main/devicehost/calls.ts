@@ -110,9 +110,8 @@ const HARMLESS = /^pktgen(Status|RouteGet|ProfileGet)/;
 function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown {
   const operation = device.OPERATIONS.get(method);
   if (!operation) throw new Error(`no method ${method}`);
-  if (method.startsWith("pktgen") && !HARMLESS.test(method) && benchOwns(entry)) {
-    throw new Error(GENERATOR_TAKEN);
-  }
+  const isTaken = method.startsWith("pktgen") && benchOwns(entry);
+  if (isTaken && !HARMLESS.test(method)) throw new Error(GENERATOR_TAKEN);
   // The capture's bitstream has nothing to stop, and would take the order all the same.
   if (method === "pktgenStop" && !hasGenerator(entry.info)) return false;
   // The reset may cut the answer off, so the question alone counts.
@@ -121,6 +120,8 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
   if (changed) renew(entry, changed);
   const answer = operation(entry.device, ...args);
   if (method === "setSpeedMode" && answer === true) speedChosen(entry.info.mac, args[0] as number);
+  // A refused call is answered by null alone: this is how the window can say why.
+  if (method === "pktgenStatus" && isTaken && answer) return { ...answer, taken: GENERATOR_TAKEN };
   return answer;
 }
 

@@ -82,7 +82,8 @@ export interface CapturePage extends Page {
 export interface GeneratorPage extends Page {
   /** Answers why nothing is sent, ready to be shown; null when frames go out. */
   startAll(): Promise<string | null>;
-  stopAll(): Promise<void>;
+  /** Answers why it goes on; null when it has stopped. */
+  stopAll(): Promise<string | null>;
   anyRunning(): boolean;
   syncRunning(): Promise<boolean>;
   importCapture(frames: ImportedFrames): Promise<unknown>;

@@ -178,7 +178,7 @@ export function createPacketGen(context: PageContext): GeneratorPage {
     },
 
     async stopAll() {
-      if (state.now.running) await engine.stop();
+      return state.now.running ? engine.stop() : null;
     },
 
     anyRunning: () => generates() && state.now.running,

@@ -80,6 +80,8 @@ export interface EngineState {
   /** It is inline or sends back what it gets: its ports are not the generator's. */
   readonly inline: boolean;
   readonly running: boolean;
+  /** Who else has the generator, in English; null while it takes this page's orders. */
+  readonly taken: string | null;
   /** A list is on its way into the unit. */
   readonly pushing: boolean;
   /** Frames since the start. */
@@ -134,6 +136,7 @@ export const UNSEEN: EngineState = {
   fpga: 0,
   inline: false,
   running: false,
+  taken: null,
   pushing: false,
   sent: 0,
   ppsShown: false,

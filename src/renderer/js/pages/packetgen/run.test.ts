@@ -137,8 +137,25 @@ it("a stop that the unit refuses leaves the engine running", async () => {
   state.change({ running: true });
   answers.pktgenStop = false;
   answers.pktgenStatus = { running: true, sent: 5 };
-  await engine.stop();
+  expect(await engine.stop()).toBe("The device refused the change.");
   expect(state.now).toMatchObject({ running: true, sent: 5 });
+});
+
+it("says who has the generator when neither a list nor a stop gets through", async () => {
+  const { state, engine } = open();
+  const taken = "the generator is in use by the timestamp stability bench";
+  Object.assign(answers, { pktgenLoad: null, pktgenStop: null });
+  answers.pktgenStatus = { running: true, sent: 5, taken };
+  await engine.sync();
+  state.change({ frames: [row(60)] });
+  await engine.load();
+  expect(state.now.message).toBe(taken);
+  state.change({ message: "" });
+  expect([await engine.stop(), state.now.message]).toEqual([taken, taken]);
+  answers.pktgenStatus = { running: false, sent: 5 };
+  await engine.sync();
+  await engine.load();
+  expect(state.now.message).toMatch(/^The device stopped answering/);
 });
 
 it("stops before another shape would bring a load that the page does not show", async () => {

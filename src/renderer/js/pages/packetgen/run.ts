@@ -18,6 +18,7 @@ import { sendable } from "./timing.ts";
 export const SPAN_ONLY =
   "The generator only runs in SPAN mode: disable Inline and Loopback on the Ports page first.";
 const REFUSED = "The device refused to start the generator.";
+const SILENT = "The device stopped answering. It restarts on its own - try again.";
 const STOPPED = "The generator has stopped: Start sends the new list.";
 
 /** A device host that dies or freezes under a load never answers it. */
@@ -59,7 +60,7 @@ export function createEngine(
       const load = kelvane.pktgenLoad(id, 0, descriptorsOf(state.now), false);
       const loaded = await Promise.race([load, pause(LOAD_MS)]);
       if (loaded === false) return t("The device rejected the frames");
-      if (!loaded) return t("The device stopped answering. It restarts on its own - try again.");
+      if (!loaded) return t(state.now.taken ?? SILENT);
       return await shape();
     } finally {
       state.change({ pushing: false });
@@ -92,16 +93,21 @@ export function createEngine(
     return null;
   }
 
-  async function stop(): Promise<void> {
+  /** Answers why the engine goes on; null when it has stopped. */
+  async function stop(): Promise<string | null> {
     state.change({ message: "" });
     const port = startedPort ?? firstPort(state.now);
-    if ((await kelvane.pktgenStop(id, port)) === true) state.change({ running: false });
-    else await sync();
+    const stopped = (await kelvane.pktgenStop(id, port)) === true;
+    if (stopped) state.change({ running: false });
+    if (stopped || !(await sync())) return null;
+    const refusal = t(state.now.taken ?? "The device refused the change.");
+    state.change({ message: refusal });
+    return refusal;
   }
 
   async function ask(): Promise<boolean> {
     const status = await kelvane.pktgenStatus(id, 0);
-    if (status) state.change(status);
+    if (status) state.change({ taken: null, ...status });
     return state.now.running;
   }
 

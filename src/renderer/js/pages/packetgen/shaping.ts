@@ -28,6 +28,8 @@ export function createShapingCard({
   const plan = createGenPlan();
   const sender = createProfileSender({ context, state });
   const note = el("span", { class: "muted shaping-note", role: "status" });
+  /** Why the unit was not asked for the shape shown; null when it was. */
+  let unasked: string | null = null;
 
   function drawPlan(now: PacketGenState): void {
     const frames = outgoing(now);
@@ -42,15 +44,15 @@ export function createShapingCard({
 
   function drawNote(): void {
     const { now } = state;
-    note.classList.toggle("bad", sender.refused);
-    setText(note, noteOf(now, sender.refused) ?? "");
+    note.classList.toggle("bad", sender.refused || unasked !== null);
+    setText(note, unasked ?? noteOf(now, sender.refused) ?? "");
   }
 
   async function send(): Promise<string | null> {
-    if (!(await settle())) return t("The device refused the change.");
-    await sender.send();
+    unasked = (await settle()) ? null : t(state.now.taken ?? "The device refused the change.");
+    if (unasked === null) await sender.send();
     drawNote();
-    return sender.refused ? noteOf(state.now, true) : null;
+    return unasked ?? (sender.refused ? noteOf(state.now, true) : null);
   }
 
   state.onChange((now, drawn) => {
@@ -86,6 +88,7 @@ export function createShapingCard({
 /** What the bounds come to, or why the unit does not keep to them. */
 function noteOf(now: PacketGenState, refused: boolean): string | null {
   const { mode, domain } = now.shaping;
+  if (refused && now.taken) return t(now.taken);
   if (mode === "off") {
     // it goes on with a shape that it holds, but an old one refuses to have none and has none
     return refused && hasShapes(now) ? t("The device refused the change.") : null;
