@@ -249,8 +249,8 @@ test("the developer tools open beside the window, not in its place", async () =>
       .browser()
       .targets()
       .filter((target) => target.type() === "page")
-      .map((target) => new URL(target.url()).protocol);
-  await until(() => shown().sort().join() === "devtools:,https:");
+      .map((target) => target.url().split(":", 1)[0]);
+  await until(() => shown().sort().join() === "devtools,https");
   await developed.stop();
 });
 
