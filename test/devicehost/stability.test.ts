@@ -62,6 +62,7 @@ function measured(frames: number): Promise<StabilitySnapshot> {
 test("measures the frames of a generator and the references beside them", async () => {
   await begin();
   simSet("tap", "extpps", 1);
+  await dev(gen, "pktgenPpsSet", true, 120); // as a run on its page has left it
   expect(await run(tap, { genId: gen })).toMatchObject({ running: true, error: null });
   const { frames, pairs, sync } = await measured(4000);
   for (const { period, rate, overall, lost, odd } of frames) {

@@ -14,6 +14,8 @@ export function startFrames(unit: device.Device, { rate, ports }: MonitorConfig)
   // One engine serves the ports in turn.
   const gapWords = Math.max(1, Math.round(1e9 / rate / sending.length / WORD_NS));
   device.pktgenProfileSet(unit, device.NO_PROFILE);
+  // A start would wait for the next second, and each second begin anew.
+  if (device.pktgenPps(unit)?.enabled) device.pktgenPpsSet(unit, false, 0);
   const data = udpFrame();
   const table = sending.map((port) => ({ data, gapWords, gapMaxWords: gapWords, port }));
   if (!device.pktgenLoad(unit, 0, table)) throw new Error(wording("the generator would not load"));

@@ -15,14 +15,16 @@ import * as selftest from "../selftest.ts";
 import { faultsOf, runOn } from "./testing.ts";
 
 const UNITS = ["whole", "stopped", "broken", "stubborn", "tested", "busy", "pulled"];
+/** The only one whose firmware starts its generator on the second. */
+const ALIGNED = "aligned";
 
 beforeAll(async () => {
   useScenario({
     unplug: ["tap", "gen", "loop", "cu", "spe"],
-    add: Object.fromEntries(UNITS.map((name) => [name, "loop"])),
-    units: Object.fromEntries(UNITS.map((name) => [name, { "wire.a": `${name}.b` }])),
+    add: { ...Object.fromEntries(UNITS.map((name) => [name, "loop"])), [ALIGNED]: "gen" },
+    units: Object.fromEntries([...UNITS, ALIGNED].map((name) => [name, { "wire.a": `${name}.b` }])),
   });
-  await until(() => capture.deviceIds().length === UNITS.length);
+  await until(() => capture.deviceIds().length === UNITS.length + 1);
 });
 
 const TCP_AND_UDP = 0x180n;
@@ -114,6 +116,14 @@ describe.concurrent("a unit has its settings back", () => {
     expect(settingsOf(id)).toEqual(before);
     expect(capture.fpgaRead(id, RECEIVERS, 1)?.[0]).toBe(0);
     expect(capture.gtDrp(id, 1, GAINS[0], false, 0)?.data).toBe(0x10f0);
+  });
+
+  it("also when each second would have started its generator anew", async () => {
+    const id = handleOf(ALIGNED);
+    capture.pktgenPpsSet(id, true, 120);
+    const { tests } = await runOn(ALIGNED, { only: ["loopback", "traffic-ab@10G"] });
+    expect(tests.map(faultsOf)).toEqual([[], []]);
+    expect(capture.pktgenPps(id)).toMatchObject({ enabled: true, leadNs: 120 });
   });
 
   it("when the run was stopped while frames flow", async () => {

@@ -158,6 +158,20 @@ const trafficProfile: Setting<{ profile: GeneratorProfile }> = {
   write: ({ handle }, { profile }) => capture.pktgenProfileSet(handle, profile),
 };
 
+/** Each second would send a round again. */
+const startsOnSecond: Setting<{ enabled: boolean; leadNs: number }> = {
+  what: "starts on the second",
+  trouble: "could not read the starts on the second",
+  onlyTenG: true,
+  read({ handle }) {
+    const found = capture.pktgenPps(handle);
+    return found && { enabled: found.enabled, leadNs: found.leadNs };
+  },
+  opened: ({ enabled }) => (enabled ? { enabled: false } : {}),
+  lines: () => ["the generator was starting on the second"],
+  write: ({ handle }, { enabled, leadNs }) => capture.pktgenPpsSet(handle, enabled, leadNs),
+};
+
 /** The address and the VLAN that a port answers for; null for none. */
 type Endpoint = { readonly ip: string; readonly vlan: number } | null;
 
@@ -232,5 +246,6 @@ export const SETTINGS: readonly Setting[] = [
   fieldFilter,
   patternFilter,
   trafficProfile,
+  startsOnSecond,
   ENDPOINTS,
 ];
