@@ -145,8 +145,13 @@ it("does not claim a shape for which the engine would not stop", async () => {
   await set("Profile", "sweep");
   await until(async () => (await note()) === "The device refused the change.");
   expect(sent()).toEqual([]);
-  await run("globalThis.settles = true; await card.send()");
-  expect(await note()).toMatch(/% of the link at the tightest/);
+  const taken = "the generator is in use";
+  await run(`state.change({ taken: "${taken}" })`);
+  await set("to", "10");
+  await until(async () => (await note()) === taken);
+  await run("globalThis.settles = true; state.change({ taken: null })");
+  await until(async () => (await note())?.includes("% of the link at the tightest"));
+  expect(sent()).toMatchObject([{ mode: 2 }]);
 });
 
 it("a shape of the last run waits for a start; after it, it follows the speed of the port", async () => {

@@ -56,6 +56,8 @@ export function createShapingCard({
   }
 
   state.onChange((now, drawn) => {
+    const isFree = !!drawn?.taken && now.taken === null;
+    if (isFree && (sender.refused || unasked !== null)) void send();
     const others = ["frames", "gap", "gapMode", "route", "speedCur", "expert"] as const;
     const run = runLength(now) !== (drawn && runLength(drawn));
     if (!run && !changed(now, drawn, "shaping", "fpga", ...others)) return;
