@@ -18,7 +18,7 @@ const unit = vi.hoisted(() => ({
   handle: 0 as number | null,
   running: false,
   waiting: [] as Buffer[],
-  disk: false,
+  kind: undefined as string | undefined,
   said: [] as string[],
   ring: 0x91,
   beforeStart: () => {},
@@ -34,7 +34,7 @@ vi.mock("../main/device/index.ts", () => ({
 
 vi.mock("../main/capture.ts", () => ({
   handleForMac: vi.fn(async () => unit.handle),
-  captureState: () => (unit.disk ? { kind: "disk" } : null),
+  captureState: () => (unit.kind ? { kind: unit.kind } : null),
   ddStatus: () => ({ running: false }),
   memStart(handle: number) {
     unit.beforeStart();
@@ -68,7 +68,7 @@ let folder = "";
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kelvane-mem-"));
   process.env.HOME = folder;
-  Object.assign(unit, { handle: 0, running: false, waiting: [], disk: false, said: [] });
+  Object.assign(unit, { handle: 0, running: false, waiting: [], kind: undefined, said: [] });
 });
 
 afterEach(() => {
@@ -235,10 +235,24 @@ test("a capture that another program began in the meantime runs on", async () =>
 });
 
 test("a capture to disk keeps its ring", async () => {
-  unit.disk = true;
+  unit.kind = "disk";
   const one = entry(0);
   expect(await memcapture.memStart(one)).toBe(false);
   expect([unit.said, lock.ours(MAC)]).toEqual([[], false]);
+});
+
+test("a capture to disk begins over an empty ring, also beside another program's mirror", async () => {
+  const kill = otherProgram();
+  const pokes = async (kind: string) => {
+    Object.assign(unit, { kind, said: [] });
+    await memcapture.startAlone(entry(0), 0, async () => unit.said.push("disk"));
+    return unit.said;
+  };
+  expect(await pokes("none")).toEqual([...FLUSH, "disk"]);
+  expect(await pokes("memory")).toEqual(["disk"]);
+  await kill();
+  expect(await pokes("memory")).toEqual(["stop 0", ...FLUSH, "disk"]);
+  expect(lock.ours(MAC)).toBe(false);
 });
 
 test("a stop asked for during a start comes after it", async () => {

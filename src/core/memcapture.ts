@@ -231,14 +231,16 @@ export function startAlone<Started>(
 ): Promise<Started> {
   return ordered(unit, async () => {
     const { mac } = unit.info;
-    // The flush would throw away frames on their way to the memory capture of whoever holds it.
-    if (lock.ours(mac) || !lock.take(mac)) return start();
+    const isFree = !lock.ours(mac) && lock.take(mac);
     try {
-      if (capture.captureState(handle)?.kind === "memory") capture.memStop(handle);
-      ringFlush(unit);
+      const kind = capture.captureState(handle)?.kind;
+      if (isFree && kind === "memory") capture.memStop(handle);
+      // It would throw away frames on their way to the memory capture of whoever holds the lock. A
+      // mirror loses some as well, but over a full ring this capture would get none at all.
+      if (isFree || kind === "none") ringFlush(unit);
       return await start();
     } finally {
-      lock.release(mac);
+      if (isFree) lock.release(mac);
     }
   });
 }
