@@ -97,6 +97,13 @@ it("tells what the clock follows, and no deviation from nothing", async () => {
   expect(await lamps()).toBe("yes partly no no no yes");
   expect(await textOf(w, ".deviation")).toBe("");
   expect(await textOf(w, ".timing")).toContain("No GPS time (no fix)");
+  let report = "";
+  w.answers.saveReport = ({ body }) => {
+    report = body.replace(/<[^>]*>/g, " ");
+    return "/report.html";
+  };
+  await w.page.evaluate(`kvReport(false, "html", "/report.html")`);
+  expect(report).toMatch(/Deviation from PPS\s+—/);
 
   await w.push("onSample", timed({ boardState: 2 }));
   expect(await textOf(w, ".reception")).toBe("Timing board locked by another application.");

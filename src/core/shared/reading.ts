@@ -123,6 +123,10 @@ export interface TimingStatus {
   gpsTime: GpsTime;
 }
 
+/** Whether the board sees a PPS. Without one the deviation means nothing. */
+export const hasReference = ({ boardState, gpsPps, externalPps }: TimingStatus): boolean =>
+  boardState === BOARD.available && (gpsPps === 1 || externalPps === 1);
+
 /**
  * A full reading holds a field only where the unit has it and the read got that far. A heartbeat
  * (`selfTest` true, whatever the cause) holds the links at most.

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import type { GpsView } from "../../../core/shared/gps.ts";
+import type { TimingStatus } from "../../../core/shared/reading.ts";
 import { factsOf } from "./facts.ts";
 
 const silent: GpsView = {
@@ -46,4 +47,13 @@ it("tells what a receiver has said, and that it has not said the rest", () => {
   });
   const surveying = facts({ survey: { ...survey, posMode: 1 } });
   expect(surveying["Position mode"]).toBe("self survey - σ 0.8 m, 30 / 60 min");
+});
+
+it("tells how far the timestamps are off only where a PPS comes in", () => {
+  const board = { boardState: 0, gpsPps: 1, externalPps: 0, timestampSync: 1, deviation: 0 };
+  const told = (more: Partial<TimingStatus>) =>
+    Object.fromEntries(factsOf(silent, [], { ...board, ...more } as TimingStatus));
+  expect(told({})["Board PPS / sync"]).toBe("PPS seen, locked, deviation 0 ns");
+  const without = told({ gpsPps: 0, timestampSync: 0 });
+  expect(without["Board PPS / sync"]).toBe("no PPS, not locked");
 });

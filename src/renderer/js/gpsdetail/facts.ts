@@ -9,7 +9,7 @@ import type {
   GpsSystem,
   GpsView,
 } from "../../../core/shared/gps.ts";
-import type { TimingStatus } from "../../../core/shared/reading.ts";
+import { hasReference, type TimingStatus } from "../../../core/shared/reading.ts";
 import { plainNumber } from "../chart/numbers.ts";
 import { t } from "../i18n.ts";
 import { fixed } from "../locale.ts";
@@ -101,10 +101,11 @@ function surveyText({ posMode, sigmaM, seconds, thresholdSeconds }: GpsSurvey): 
   return listed(`${mode} - σ ${sigma} m`, `${minutes.join(" / ")} min`);
 }
 
-function boardText({ gpsPps, timestampSync, deviation }: TimingStatus): string {
+function boardText(timing: TimingStatus): string {
+  const { gpsPps, timestampSync, deviation } = timing;
   const seen = t(gpsPps === 1 ? "PPS seen" : "no PPS");
   const locked = t(timestampSync === 1 ? "locked" : "not locked");
-  const known = Number.isFinite(deviation);
+  const known = hasReference(timing) && Number.isFinite(deviation);
   return listed(seen, locked, known && `${t("deviation")} ${fixed(deviation)} ns`);
 }
 

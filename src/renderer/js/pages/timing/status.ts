@@ -4,6 +4,7 @@ import { twoDigits } from "../../../../core/shared/clocktext.ts";
 import {
   BOARD,
   type GpsTime,
+  hasReference,
   isGpsTime,
   type Reading,
   type TimingStatus,
@@ -78,10 +79,6 @@ function createLamp(label: string) {
   show("bad");
   return { root: el("div", { class: "lamp" }, dot, el("span", { text: label }), word), show };
 }
-
-/** Without one the deviation means nothing. */
-const hasReference = ({ boardState, gpsPps, externalPps }: TimingStatus): boolean =>
-  boardState === BOARD.available && (gpsPps === 1 || externalPps === 1);
 
 export function nsLabel(ns: number): string {
   const size = Math.abs(ns);
@@ -194,7 +191,7 @@ export function createStatus(signal: PageSignal, showTime: (text: string) => voi
           [t("External PPS"), t(yesNo(last.externalPps))],
           [t("Timestamp synced"), t(yesNo(last.timestampSync))],
           [t("Timestamp source"), t(SOURCES.get(last.timeSource) ?? "unknown")],
-          [t("Deviation from PPS"), `${fixed(ns)} ns`],
+          [t("Deviation from PPS"), hasReference(last) ? `${fixed(ns)} ns` : "—"],
           [
             t("Satellites used"),
             `${usedSats} (GPS ${gpsUsedSats}/${gpsSats}, GLONASS ${glonassUsedSats}/${glonassSats}, Galileo ${galileoUsedSats}/${galileoSats})`,
