@@ -136,13 +136,16 @@ test("a window that is minimised while it loads has its pages all the same", asy
   const { windowId } = await session.send("Browser.getWindowForTarget");
   const become = (windowState: "minimized" | "normal") =>
     session.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+  // a wait goes by the pictures otherwise, and there are none
+  const shows = (sight: string) => page.waitForFunction(sight, { polling: 50 });
   await become("minimized");
-  await page.waitForFunction("document.hidden");
+  await shows("document.hidden");
   await page.reload();
-  await page.waitForFunction("document.querySelector('.tab.unit')", { polling: 50 });
+  await shows("document.querySelector('.tab.unit')");
   await page.evaluate("document.querySelector('.tab.unit').click()");
-  await page.waitForFunction("document.querySelector('.rail-item.active')", { polling: 50 });
+  await shows("document.querySelector('.rail-item.active')");
   await become("normal");
+  await shows("document.hasFocus()");
 });
 
 test("the zoom keys zoom by half levels, between their limits", async () => {
