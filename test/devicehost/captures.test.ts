@@ -1,9 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { describe, expect, test } from "vitest";
+import { afterEach, describe, expect, test, vi } from "vitest";
 import { simFail, simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
+import { start as startTool } from "../program/tool.ts";
 import {
   COPPER,
   folder,
@@ -16,6 +17,10 @@ import {
   startAnother,
   TAP,
 } from "./host.ts";
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
 
 describe("a capture to disk", () => {
   test("that cannot begin says why, and the next one begins", async () => {
@@ -242,6 +247,26 @@ test("a start leaves another program's capture to disk alone, and says so", asyn
   });
   expect(await host.cap(id, "stop")).toBe(true);
   expect(await begin(other, "second.pcapng")).toEqual({ ok: true });
+});
+
+test("a start beside a mirror gets its frames, and fails for its own reasons alone", async () => {
+  start("tap", "gen");
+  await listed(TAP, GENERATOR);
+  const id = host.idOf(TAP);
+  vi.stubEnv("HOME", folder);
+  const copy = join(folder, "mirror.pcapng");
+  const words = ["mirror", "get", "--file", copy, "--seconds", "60", "-d", TAP];
+  const mirror = startTool("kelvane-cmd.cjs", words);
+  // By then the unit's ring has filled up with old frames.
+  await soon(() => expect(statSync(copy).size).toBeGreaterThan(6_000_000));
+  const missing = join(folder, "missing");
+  expect(await host.cap(id, "start", { directory: missing })).toEqual({
+    error: expect.stringContaining("check the folder, permissions"),
+  });
+  expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
+  await soon(() => expect(host.lastReading(id)?.capture?.bytesWritten).toBeGreaterThan(50_000));
+  mirror.child.kill("SIGINT");
+  await mirror.ended;
 });
 
 test("a unit's memory capture has one owner among all users, and what a killed one leaves can be stopped", async () => {

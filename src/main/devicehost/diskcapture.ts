@@ -83,7 +83,10 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
     return { ok: true };
   }
   endCapture(entry, handle);
-  return refused(entry, owner ?? (await refusal(capture.ddStatus(handle)?.error, config)));
+  const code = capture.ddStatus(handle)?.error;
+  // Another program's mirror has an owner, too, and keeps no file from being written.
+  const isOwners = owner && code !== RESULT.CANNOT_CREATE_FILE;
+  return refused(entry, isOwners ? owner : await refusal(code, config));
 }
 
 function refused({ info }: UnitEntry, error: string): Started {
