@@ -243,13 +243,14 @@ test("a capture to disk keeps its ring", async () => {
 
 test("a capture to disk begins over an empty ring, also beside another program's mirror", async () => {
   const kill = otherProgram();
-  const pokes = async (kind: string) => {
+  const pokes = async (kind?: string) => {
     Object.assign(unit, { kind, said: [] });
-    await memcapture.startAlone(entry(0), 0, async () => unit.said.push("disk"));
+    await memcapture.startAlone(entry(0), 0, async () => unit.said.push("disk") > 0);
     return unit.said;
   };
   expect(await pokes("none")).toEqual([...FLUSH, "disk"]);
   expect(await pokes("memory")).toEqual(["disk"]);
+  expect(await pokes()).toEqual(["disk", ...FLUSH]); // an older driver
   await kill();
   expect(await pokes("memory")).toEqual(["stop 0", ...FLUSH, "disk"]);
   expect(lock.ours(MAC)).toBe(false);

@@ -224,11 +224,11 @@ export async function captureRefusal(unit: CaptureUnit): Promise<string | null> 
  * Starts what needs the unit's whole stream. A memory capture that nobody holds the lock for gives
  * way: a closed program left it, or it is another program's preemptible one.
  */
-export function startAlone<Started>(
+export function startAlone(
   unit: CaptureUnit,
   handle: number,
-  start: () => Promise<Started>,
-): Promise<Started> {
+  start: () => Promise<boolean>,
+): Promise<boolean> {
   return ordered(unit, async () => {
     const { mac } = unit.info;
     const isFree = !lock.ours(mac) && lock.take(mac);
@@ -238,7 +238,10 @@ export function startAlone<Started>(
       // It would throw away frames on their way to the memory capture of whoever holds the lock. A
       // mirror loses some as well, but over a full ring this capture would get none at all.
       if (isFree || kind === "none") ringFlush(unit);
-      return await start();
+      const started = await start();
+      // An older driver does not say what runs. Now it is known to be no memory capture.
+      if (started && !isFree && !kind) ringFlush(unit);
+      return started;
     } finally {
       if (isFree) lock.release(mac);
     }
