@@ -20,3 +20,9 @@ const stats = sharedAnswers<Stats>();
 
 export const folderNames = (folder: string) => names(folder, () => readdir(folder));
 export const statsOf = (path: string) => stats(path, () => stat(path));
+
+export const isThere = (path: string): Promise<boolean> =>
+  statsOf(path).then(
+    () => true,
+    () => false,
+  );

@@ -1,7 +1,7 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
 import { join } from "node:path";
-import { statsOf } from "../../core/basics/diskquestions.ts";
+import { isThere } from "../../core/basics/diskquestions.ts";
 import { inOrder } from "../../core/basics/inorder.ts";
 import * as testlock from "../../core/basics/testlock.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
@@ -190,11 +190,7 @@ async function refusal(code: number | undefined, config: DiskCapture): Promise<s
   }
   // Without a time in it, the first name is the same for every capture.
   const first = pattern.replaceAll("%N", "00001");
-  const isTaken = await statsOf(join(folder, first)).then(
-    () => true,
-    () => false,
-  );
-  return isTaken
+  return (await isThere(join(folder, first)))
     ? because("cannot create the capture file - there is a file of that name already", first)
     : because(
         "cannot create the capture file - check the folder, permissions, or a file open in another program",

@@ -3,8 +3,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync } from "node:fs";
-import { access } from "node:fs/promises";
 import { join } from "node:path";
+import { isThere } from "../../core/basics/diskquestions.ts";
 import { replaceFile } from "../../core/basics/tempfiles.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
@@ -33,11 +33,7 @@ export async function openFile(
   filter?: string,
   wireshark = wiresharkFound(),
 ): Promise<Done> {
-  const isThere = await access(path).then(
-    () => true,
-    () => false,
-  );
-  if (!isThere) return { error: wording("The capture file is not there") };
+  if (!(await isThere(path))) return { error: wording("The capture file is not there") };
   return launch(["-r", path, ...(filter ? ["-Y", filter] : [])], wireshark);
 }
 
