@@ -1,6 +1,6 @@
 /** Commands that read one record of a unit and print it field by field. */
 
-import type { PerPort } from "../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../core/shared/ports.ts";
 import * as capture from "../main/capture.ts";
 import { refuse, report, unanswered } from "./answers.ts";
 import { letter, portOf } from "./args.ts";
@@ -84,7 +84,7 @@ async function run(reader: StructureReader, { opts }: Call): Promise<Answer> {
   const record = reader.read?.(unit.handle);
   if (record) return report(unit, render(reader.vocabulary, record), record);
   const all = reader.readPorts?.(unit.handle) ?? [null, null];
-  const ports = (opts.has("port") ? [portOf(opts)] : [0, 1]).map((port) => ({
+  const ports = (opts.has("port") ? [portOf(opts)] : BOTH).map((port) => ({
     port: letter(port),
     record: all[port],
   }));

@@ -6,7 +6,7 @@
 
 import type { HostOperation, HostOperations } from "../core/shared/bridge.ts";
 import type { DetectorChoice, DetectorStatus } from "../core/shared/microburst.ts";
-import type { PerPort } from "../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../core/shared/ports.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 
@@ -63,7 +63,7 @@ export function quiet(unit: Unit): DetectorChoice {
   const choice = wantedOf(unit);
   // A unit that started anew holds the detectors in reset.
   device.featureMask(unit.device, choice?.includes(true) ? DETECTORS : 0, STATISTICS);
-  const found = [0, 1].map((port) => device.microburst(unit.device, port, false)?.enabled ?? false);
+  const found = BOTH.map((port) => device.microburst(unit.device, port, false)?.enabled ?? false);
   for (const [port, on] of choice?.entries() ?? []) {
     if (found[port] !== on) device.microburstEnable(unit.device, port, on);
   }

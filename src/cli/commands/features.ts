@@ -1,5 +1,6 @@
 import * as benchlock from "../../core/benchlock.ts";
 import { writeFeatures } from "../../core/featurewrite.ts";
+import { BOTH } from "../../core/shared/ports.ts";
 import { appliedSteps } from "../../core/shared/ppsdelay.ts";
 import { type DeviceFeatures, FIXED_SLICE } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
@@ -127,7 +128,7 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
 /** Ports that are joined or parted come back at 10 Gb/s: a cage at 1 Gb/s would lose its link. */
 async function write(unit: UnitDescription, block: DeviceFeatures, asRead: DeviceFeatures) {
   const rewired = block.InlineMode !== asRead.InlineMode || block.Loopback !== asRead.Loopback;
-  const oneGig = rewired ? [0, 1].filter((port) => capture.speedMode10G(unit.handle, port)) : [];
+  const oneGig = rewired ? BOTH.filter((port) => capture.speedMode10G(unit.handle, port)) : [];
   if (!(await writeFeatures(unit, block, asRead))) return false;
   if (block.InlineMode > asRead.InlineMode) await fallSilent(unit);
   return oneGig.map((port) => capture.setSpeedMode10G(unit.handle, port, true)).every(Boolean);
@@ -136,7 +137,7 @@ async function write(unit: UnitDescription, block: DeviceFeatures, asRead: Devic
 /** Into a live link no unit may go on sending, neither frames nor as a tunnel's endpoint. */
 async function fallSilent(unit: UnitDescription): Promise<void> {
   const { device, info } = await hold(unit);
-  for (const port of [0, 1]) {
+  for (const port of BOTH) {
     capture.tunnelEndpointSet(unit.handle, port, false, [], 0);
     capture.pktGenStop(unit.handle, port);
   }

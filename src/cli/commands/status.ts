@@ -1,7 +1,7 @@
 import { capsOf, legend } from "../../core/caps.ts";
 import { DROPPED_SLOT, PORT_SLOTS } from "../../core/shared/counters.ts";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
-import { RJ45_SPEED } from "../../core/shared/ports.ts";
+import { BOTH, RJ45_SPEED } from "../../core/shared/ports.ts";
 import { fpgaText } from "../../core/shared/versions.ts";
 import * as capture from "../../main/capture.ts";
 import { ControlDevice } from "../../main/device/driver/control.ts";
@@ -172,7 +172,7 @@ async function capturestate({ opts }: Call): Promise<Answer> {
     if (startMs !== null) row("since", new Date(startMs).toLocaleString());
     if (statsValid) {
       const count = (value: number | null) => value ?? "not known per port";
-      for (const port of [0, 1] as const) {
+      for (const port of BOTH) {
         const counts = [
           `received ${count(received[port])}`,
           `kept ${count(accepted[port])}`,

@@ -1,4 +1,4 @@
-import type { PortIndex } from "../../core/shared/ports.ts";
+import { BOTH, type PortIndex } from "../../core/shared/ports.ts";
 import { type ByteRule, MOST_RULES, type TunnelEndpoint } from "../../core/shared/tunnel.ts";
 import { LAST_OFFSET } from "../../core/tunnel/classify.ts";
 import { NEEDS_SPAN } from "../../core/tunnelend.ts";
@@ -23,7 +23,7 @@ async function tunnel(call: Call): Promise<Answer> {
   if (verb === "endpoint") return setEndpoint(unit, port, address, opts);
   if (verb === "cut") return setCut(unit, port, opts);
   if (verb !== "show") return die(USAGE);
-  return show(unit, opts.has("port") ? [port] : [0, 1]);
+  return show(unit, opts.has("port") ? [port] : BOTH);
 }
 
 const noTunnel = (unit: UnitDescription) => undone(unit, NOUN);

@@ -5,6 +5,7 @@ import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import { messageOf } from "../shared/failure.ts";
 import { ROUTE_PER_FRAME } from "../shared/generatorframe.ts";
+import { BOTH } from "../shared/ports.ts";
 import { wording } from "../shared/wording.ts";
 import { ipToString, parseMac } from "./addresses.ts";
 import { type ArpRequest, classify, type EchoRequest, type TunnelPacket } from "./classify.ts";
@@ -128,7 +129,7 @@ function shoot(
   }
   if (route !== ROUTE_PER_FRAME) return REFUSED_START;
   // Older bitstreams send a whole table to one port.
-  const failures = [0, 1].map((port) => {
+  const failures = BOTH.map((port) => {
     const own = frames.filter((frame) => frame.port === port);
     return own.length > 0 ? shoot(unit, own, 1 << port) : null;
   });

@@ -1,6 +1,7 @@
 /** The unit's own sweep of a receiver's eye, and what a scan that did not finish leaves behind. */
 
 import { FPGA_EQUALISERS } from "../../core/shared/bitstreams.ts";
+import { BOTH } from "../../core/shared/ports.ts";
 import {
   EQUALISERS_HELD,
   GAIN_BITS,
@@ -45,7 +46,7 @@ export function holdEqualisers(device: Device): boolean {
 
 function setGains(device: Device, gain: number): boolean {
   let done = true;
-  for (const port of [0, 1]) {
+  for (const port of BOTH) {
     for (const address of GAINS) {
       const found = drp(device, port, address);
       if (found?.timeout === false) {

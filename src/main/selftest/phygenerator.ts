@@ -77,7 +77,7 @@ const START_POLL_MS = 250;
 
 /** Has both ports send to each other until they are stopped. */
 async function phyGenBoth(handle: number, lengthBytes: number): Promise<boolean> {
-  const started = [0, 1].map((port) =>
+  const started = BOTH.map((port) =>
     capture.pktGenStartEx(handle, port, {
       Continuous: 1,
       LengthBytes: lengthBytes,

@@ -2,7 +2,7 @@
 
 import { isDeepStrictEqual } from "node:util";
 import { writeFeatures } from "../../core/featurewrite.ts";
-import type { PerPort } from "../../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { DeviceFeatures, GeneratorProfile, PortSpeed } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
@@ -218,11 +218,11 @@ export const OFFERED: Changed<{ ports: PerPort<PortSpeed> }> = {
 export const CAGE_SPEEDS: Changed<{ oneGig: boolean }> = {
   what: "cage speeds",
   read({ handle }) {
-    const [a, b] = [0, 1].map((port) => capture.speedMode10G(handle, port));
+    const [a, b] = BOTH.map((port) => capture.speedMode10G(handle, port));
     return a === b && typeof a === "boolean" ? { oneGig: a } : null;
   },
   write: ({ handle }, { oneGig }) =>
-    [0, 1].every((port) => capture.setSpeedMode10G(handle, port, oneGig)),
+    BOTH.every((port) => capture.setSpeedMode10G(handle, port, oneGig)),
 };
 
 /** Whether the copper ports send by themselves: once told to, they do so until they are stopped. */
@@ -232,7 +232,7 @@ export const PHY_GENERATORS: Changed<{ running: boolean }> = {
     const ports = capture.pktGenStats(handle);
     return ports && { running: ports.some(({ running }) => running) };
   },
-  write: ({ handle }) => [0, 1].map((port) => capture.pktGenStop(handle, port)).every(Boolean),
+  write: ({ handle }) => BOTH.map((port) => capture.pktGenStop(handle, port)).every(Boolean),
 };
 
 /** As every run leaves them. */

@@ -4,7 +4,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
-import type { PerPort } from "../../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import type { PortSpeed } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
@@ -69,7 +69,7 @@ const MBPS = [10, 100, 1000];
 
 /** What each copper port runs at; undefined for one that is down or does not say. */
 export const linkMbps = (links: LinkReading | null): (number | undefined)[] =>
-  [0, 1].map((port) => MBPS[links?.rj45?.[port]?.speed ?? -1]);
+  BOTH.map((port) => MBPS[links?.rj45?.[port]?.speed ?? -1]);
 
 /** Whether both ports are up, and at that speed where they say at which. */
 export function areUp(links: LinkReading | null, mbps?: number): boolean {
@@ -115,7 +115,7 @@ async function ensureCageSpeed(test: SelfTest, sp: CageSpeed): Promise<SpeedStep
   if (!isAtSpeed(cageModes(test), sp)) {
     const { mac } = test.entry.info;
     noteAside(mac, { what: CAGE_SPEEDS.what, found: FASTEST, set: { oneGig: sp.oneGig } });
-    if (![0, 1].every((port) => device.setSpeedMode(dev, port, sp.oneGig))) {
+    if (!BOTH.every((port) => device.setSpeedMode(dev, port, sp.oneGig))) {
       const at = cageText(cageModes(test));
       return { ok: false, why: wording("the library refused the speed change"), at };
     }

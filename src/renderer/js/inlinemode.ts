@@ -1,5 +1,6 @@
 /** What goes with making one inline link of a unit's two taps, whatever its ports are. */
 
+import { BOTH } from "../../core/shared/ports.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { cardTitle, subtitle, switchLine } from "./ui.ts";
 
@@ -25,7 +26,7 @@ export function putInline(into: DeviceFeatures): void {
 
 /** None may go on sending into a live link. A unit refuses to stop the kind that it does not have. */
 export async function stopGenerators(id: number): Promise<void> {
-  for (const port of [0, 1]) {
+  for (const port of BOTH) {
     await kelvane.phyGenStop(id, port);
     await kelvane.pktgenStop(id, port);
   }

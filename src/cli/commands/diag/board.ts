@@ -1,4 +1,5 @@
 import { eraseFlash } from "../../../core/flashwrite.ts";
+import { BOTH } from "../../../core/shared/ports.ts";
 import * as capture from "../../../main/capture.ts";
 import { brief, failed, refuse, report, undone } from "../../answers.ts";
 import { die, given, inRange, letter, needYes, type Options, portOf, ranged } from "../../args.ts";
@@ -29,7 +30,7 @@ export function rgmii(unit: UnitDescription, opts: Options, [verb]: Words): Answ
   }
   const words = capture.rgmiiStatus(unit.handle);
   if (!words) return undone(unit, "RGMII status (SPE only)");
-  const ports = [0, 1].map((port) => {
+  const ports = BOTH.map((port) => {
     const [macCfg1 = 0, macCfg2 = 0] = words.slice(2 * port);
     const txUnderflow = (macCfg2 & TX_UNDERFLOW) !== 0;
     const txOverflow = (macCfg2 & TX_OVERFLOW) !== 0;

@@ -2,6 +2,7 @@
 
 import { FPGA_DETECTOR } from "../../../core/shared/bitstreams.ts";
 import type { DetectorStatus, MicroburstReading } from "../../../core/shared/microburst.ts";
+import { BOTH } from "../../../core/shared/ports.ts";
 import { EDGE_LAG, HistoryChart } from "../chart/historychart.ts";
 import { TICK_MS } from "../chart/surface.ts";
 import { t } from "../i18n.ts";
@@ -58,7 +59,7 @@ export function createMicrobursts(context: PageContext): Page {
   const durations = createDurations(ports);
   const timelines = ports.map((port) => createTimeline(context, port, () => clearPort(port)));
   const gaps = ports.map((port) => createGaps(id, port));
-  for (const port of [0, 1]) HistoryChart.link([timelines[port]?.chart, gaps[port]?.chart]);
+  for (const port of BOTH) HistoryChart.link([timelines[port]?.chart, gaps[port]?.chart]);
   const senders = createSenders(context, ports);
 
   const root = el(

@@ -1,7 +1,7 @@
 /** The ports as the ends of tunnels: their settings, and what arrives. */
 
 import { FPGA_TUNNEL_CUT } from "../../../core/shared/bitstreams.ts";
-import type { PerPort, PortIndex } from "../../../core/shared/ports.ts";
+import { BOTH } from "../../../core/shared/ports.ts";
 import type { TunnelStatus } from "../../../core/shared/tunnel.ts";
 import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
@@ -25,8 +25,6 @@ import { portReport, statusRows } from "./tunnel/status.ts";
 
 const RATE_AFTER_MS = 200;
 
-const PORTS: PerPort<PortIndex> = [0, 1];
-
 export function createTunnel(context: PageContext): Page {
   const id = context.deviceId();
   const device = context.device();
@@ -41,7 +39,7 @@ export function createTunnel(context: PageContext): Page {
   needsSpan.hidden = true;
 
   const store = () => storeEndpoints(device?.mac, settings);
-  const controls = PORTS.map((p) =>
+  const controls = BOTH.map((p) =>
     createControls(p, settings[p], {
       id,
       able: (device?.fpga ?? 0) >= FPGA_TUNNEL_CUT,
@@ -53,7 +51,7 @@ export function createTunnel(context: PageContext): Page {
       },
     }),
   );
-  const cards = PORTS.map((p) => {
+  const cards = BOTH.map((p) => {
     const off = subtitle("off");
     const lines = factTable();
     lines.hidden = true;
@@ -85,7 +83,7 @@ export function createTunnel(context: PageContext): Page {
     const now = performance.now();
     const passed = now - paintedAt;
     signal.busy = told?.ports.some(({ enabled }) => enabled) ?? false;
-    for (const p of PORTS) {
+    for (const p of BOTH) {
       const port = told?.ports[p];
       const isOn = port?.enabled === true;
       controls[p]?.paint(port);
@@ -111,7 +109,7 @@ export function createTunnel(context: PageContext): Page {
   function takeStored(): void {
     const stored = storedEndpoints(device?.mac);
     if (!stored) return;
-    for (const p of PORTS) {
+    for (const p of BOTH) {
       Object.assign(settings[p], stored[p]);
       controls[p]?.show();
     }
@@ -124,7 +122,7 @@ export function createTunnel(context: PageContext): Page {
 
   /** Another program has joined the ports, which ends what was set here. */
   function switchOff(): void {
-    for (const p of PORTS) {
+    for (const p of BOTH) {
       if (!settings[p].enabled) continue;
       settings[p].enabled = false;
       controls[p]?.show();
@@ -133,7 +131,7 @@ export function createTunnel(context: PageContext): Page {
   }
 
   async function applyStored(): Promise<void> {
-    for (const p of PORTS) if (settings[p].enabled) await controls[p]?.apply();
+    for (const p of BOTH) if (settings[p].enabled) await controls[p]?.apply();
   }
 
   /** The unit knows nothing of the endpoints that were set when the Manager last ran. */
@@ -171,7 +169,7 @@ export function createTunnel(context: PageContext): Page {
     },
 
     report: () =>
-      PORTS.flatMap((p) => {
+      BOTH.flatMap((p) => {
         const port = status?.ports[p];
         return port?.enabled ? portReport(p ? "B" : "A", port, settings[p]) : [];
       }),

@@ -2,7 +2,7 @@
 
 import { dayAndClockText } from "../../../../core/shared/clocktext.ts";
 import type { SenderEntry } from "../../../../core/shared/microburst.ts";
-import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
+import { BOTH, type PerPort, type PortIndex } from "../../../../core/shared/ports.ts";
 import { Folds, type SenderEvent, srcKey } from "./fold.ts";
 
 /** Held a port: a day of seconds, and so many entries in them. */
@@ -64,7 +64,7 @@ export class SenderStore {
     if (window === 0) return this.run;
     const covered = nothing();
     const cutoff = Date.now() / 1000 - window;
-    for (const port of [0, 1] as const) {
+    for (const port of BOTH) {
       const held = this.seconds[port];
       const from = held.findLastIndex(({ when }) => when < cutoff) + 1;
       for (const { unattributed, events } of held.slice(from)) {

@@ -1,6 +1,6 @@
 /** The ports of a copper unit: each negotiates with its far end, or all of one link does. */
 
-import type { PortIndex } from "../../../../core/shared/ports.ts";
+import { BOTH, type PortIndex } from "../../../../core/shared/ports.ts";
 import { t } from "../../i18n.ts";
 import { facts } from "../../report.ts";
 import { setText } from "../../ui.ts";
@@ -43,7 +43,7 @@ export function createCopperPorts(
 
     async readStatus(draw) {
       const links = await kelvane.portsLinkStatus(id);
-      for (const p of [0, 1] as PortIndex[]) {
+      for (const p of BOTH) {
         const told = await kelvane.portsEeeGet(id, p);
         const valid = told?.Valid === 1 ? told : null;
         if (valid) eeeCapable[p] = isEeeCapable(valid);

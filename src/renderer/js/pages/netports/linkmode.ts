@@ -1,5 +1,6 @@
 /** The card that says how the two ports stand to each other: taps of their own, or one link. */
 
+import { BOTH } from "../../../../core/shared/ports.ts";
 import { createFeatureForm } from "../../featureform.ts";
 import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
@@ -38,7 +39,7 @@ export function createLinkMode(context: PageContext, view: LinkModeView) {
   );
   span.input.disabled = loopback.input.disabled = true; // until the unit has told its mode
   loopback.row.hidden = !loops;
-  const eee = isSpe(device) ? [] : ([0, 1] as const).map((p) => createEee(id, p, view.answered));
+  const eee = isSpe(device) ? [] : BOTH.map((p) => createEee(id, p, view.answered));
 
   const form = createFeatureForm(device, featureCalls(id), {
     owned: OWNED,

@@ -1,6 +1,6 @@
 /** The ports of the single-pair board: one speed, one duplex, and who clocks the pair. */
 
-import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../../../../core/shared/ports.ts";
 import type { PortSpeed } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { facts } from "../../report.ts";
@@ -15,7 +15,7 @@ export function createSinglePairPorts(
   change: ChangeSpeeds,
 ): Medium {
   let configured: PerPort<PortSpeed> | null = null;
-  const cards = ([0, 1] as const).map((p) =>
+  const cards = BOTH.map((p) =>
     speCard(`PORT ${"AB"[p]}`, {
       async power(on) {
         const taken = (await kelvane.portPower(id, p, on)) === true;
@@ -45,7 +45,7 @@ export function createSinglePairPorts(
     async readStatus(draw) {
       const report = await kelvane.cableDiag(id);
       const links = await kelvane.portsLinkStatus(id);
-      for (const p of [0, 1] as PortIndex[]) {
+      for (const p of BOTH) {
         const rows = singlePairRows({
           link: links?.rj45?.[p] ?? null,
           diag: report?.ports[p] ?? null,

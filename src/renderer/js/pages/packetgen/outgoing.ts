@@ -1,14 +1,18 @@
 /** The list as it leaves the unit: which frames, by which port, with how much idle behind them. */
 
-import { MAX_SENT_RANDOM_GAP, routedPort } from "../../../../core/shared/generatorframe.ts";
+import {
+  MAX_SENT_RANDOM_GAP,
+  ROUTE_PER_FRAME,
+  routedPort,
+} from "../../../../core/shared/generatorframe.ts";
 import { wireLength } from "../../../../core/shared/pacing.ts";
-import type { PortIndex } from "../../../../core/shared/ports.ts";
+import { BOTH, type PortIndex } from "../../../../core/shared/ports.ts";
 import type { SentFrame } from "../../genplan/config.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
 import { portOf, sendable, sentGap } from "./timing.ts";
 
 export const outPorts = ({ route }: Pick<PacketGenState, "route">): readonly PortIndex[] =>
-  route === 4 ? [0, 1] : [firstPort({ route })];
+  route === ROUTE_PER_FRAME ? BOTH : [firstPort({ route })];
 
 export const firstPort = ({ route }: Pick<PacketGenState, "route">): PortIndex =>
   routedPort(route, 0);

@@ -3,6 +3,7 @@
  * knows rates alone: "auto" means that the window sets the cage to its module's.
  */
 
+import { BOTH } from "../../../../core/shared/ports.ts";
 import type { SfpModule } from "../../../../core/shared/unitrecords.ts";
 
 export type Rate = "10g" | "1g";
@@ -58,7 +59,7 @@ export function readChoices(text: string | null): readonly (Choice | null)[] {
   try {
     const stored: unknown = JSON.parse(text ?? "null");
     const choices = Array.isArray(stored) ? stored : [];
-    return [0, 1].map((port) => (isChoice(choices[port]) ? choices[port] : null));
+    return BOTH.map((port) => (isChoice(choices[port]) ? choices[port] : null));
   } catch {
     return [null, null]; // not a text of ours
   }

@@ -1,6 +1,10 @@
 /** The cells of the frame table: texts, and the controls that change their row where it stands. */
 
-import { MAX_SENT_GAP, MAX_SENT_RANDOM_GAP } from "../../../../../core/shared/generatorframe.ts";
+import {
+  MAX_SENT_GAP,
+  MAX_SENT_RANDOM_GAP,
+  ROUTE_PER_FRAME,
+} from "../../../../../core/shared/generatorframe.ts";
 import { layout } from "../../../frameedit.ts";
 import { t } from "../../../i18n.ts";
 import { el, select, setText, setTip, switchInput, toggle } from "../../../ui.ts";
@@ -167,7 +171,7 @@ const ONE_PORT = 'Set Output to "Per packet" to route each frame';
 
 /** What stands in place of a control while the whole list is set by one; null while it is not. */
 function plainText(key: string, row: GeneratorRow, now: PacketGenState): string | null {
-  if (key === "port" && now.route !== 4) return portOf(now, row) === 1 ? "B" : "A";
+  if (key === "port" && now.route !== ROUTE_PER_FRAME) return portOf(now, row) === 1 ? "B" : "A";
   if (now.gapMode !== FIXED_GAP) return null;
   return key === "gap" ? fmtUs(now.gap) : key === "gapmax" ? mostText(row) : null;
 }

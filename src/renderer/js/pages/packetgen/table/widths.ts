@@ -3,6 +3,7 @@
  * that keeps every edit quick, but no row can ask the others how wide their texts are.
  */
 
+import { ROUTE_PER_FRAME } from "../../../../../core/shared/generatorframe.ts";
 import { t } from "../../../i18n.ts";
 import { withAside } from "../../../phrases.ts";
 import { FIXED_GAP, type PacketGenState } from "../records.ts";
@@ -21,7 +22,7 @@ function controlWidth(key: string, { route, gapMode }: Shared): number {
     case "on":
       return 16;
     case "port":
-      return route === 4 ? 52 : 0;
+      return route === ROUTE_PER_FRAME ? 52 : 0;
     case "fcs":
     case "sfd":
       return 34;
