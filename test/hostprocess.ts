@@ -91,7 +91,8 @@ export class HostProcess {
   }
 
   async quit(): Promise<number | null> {
-    if (this.process.connected) this.process.send({ kind: "quit" });
+    // A host that ends by itself may have closed its side already: then nothing needs to be told.
+    if (this.process.connected) this.process.send({ kind: "quit" }, () => {});
     return this.exited();
   }
 }

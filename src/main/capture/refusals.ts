@@ -1,0 +1,31 @@
+/**
+ * A unit refuses a single call now and then. That is neither a "no" nor the end of anything: who decides
+ * by the answer asks again. Every other code counts at once, "unsupported" for good.
+ */
+
+import { RESULT } from "../../core/shared/results.ts";
+import { last } from "./functions.ts";
+
+/** Whether the call that was made last was refused. */
+export const wasRefused = (): boolean => last.code === RESULT.FAILED;
+
+const TRIES = 3;
+
+/** The answer of a call that is made again, at once, while it is refused: three times in all. */
+export function insist<Answer>(call: () => Answer): Answer {
+  let answer = call();
+  for (let tries = 1; tries < TRIES && wasRefused(); tries += 1) answer = call();
+  return answer;
+}
+
+/**
+ * For a question that is asked over and over. Told of each answer whether it was a refusal, it says
+ * whether that has stood for so long that it counts.
+ */
+export function patience(ms: number): (isRefused: boolean) => boolean {
+  let since: number | undefined;
+  return (isRefused) => {
+    since = isRefused ? (since ?? performance.now()) : undefined;
+    return since !== undefined && performance.now() - since >= ms;
+  };
+}
