@@ -37,22 +37,26 @@ export const HELP = `kelvane-cmd - the Kelvane command line (the same grammar as
              [--header <hex>] | --off
   tunnel serve --a <ip/prefix> [--b <ip/prefix>] [--vlan-a n] [--seconds n]
                                 A port as a tunnel endpoint (ARP, ping, tunnel detection) until Ctrl-C
-  pktgen load --file <json|-> | --config <gen.json>
-                                Load a frame list (hex bytes, gapWords, port) or a generator file
-  pktgen send --frames <n> [--salvos <n>] [--rate <per second>]
+  pktgen load --file <json|-> | --config <gen.json> [--port A|B]
+                                Load a frame list (hex bytes, gapWords, port) or a generator file;
+                                all frames leave by --port, else each by its port in the file
+  pktgen update --file <json> [--port A|B]
+                                The same for the gaps and ports of the loaded list alone
+  pktgen send --frames <n> [--gap <words>] [--salvos <n>] [--rate <salvos per second>]
                                 Fire salvos, paced here, waiting for each to drain
-  pktgen serve --file <json> [--ceiling <fastest %>]
+  pktgen serve --file <json> [--port A|B] [--ceiling <fastest %>]
                                 Hold the device open and take orders on stdin
                                 (rate/shape/start/salvo/stop/status/quit) - the only
                                 way to change rate without a hole every time
-  pktgen shape --file <json> --percent <n> [--jitter <n>]
+  pktgen shape --file <json> [--port A|B] --percent <n> [--jitter <n>]
                                 Re-aim the loaded list at a share of the link,
-                                random gaps with --jitter; descriptors only
+                                random gaps with --jitter; writes the ports anew, as load does
   pktgen profile show | set --shape off|flat|random|sweep|triangle|square [--from n] [--to n]
                  [--every s] [--jitter words] [--words] [--bytes n] [--swing even|lo-hi] [--run lo-hi]
   pktgen pps [on|off] [--lead <ns>]   Runs aligned on the GPS or external PPS
   pktgen route [A|B|perframe|<n>]
   pktgen start [--frames <n>] [--gap <words>] | pktgen stop | pktgen status
+                                status counts anew after 4,294,967,296 frames
                                 (pktgen10g is the same command)
   diag reg read <address> [--length n] | reg write <address> <hex> --yes
   diag tunnel read <preamble> [--length n] | tunnel write <preamble> <hex> --yes

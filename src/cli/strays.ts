@@ -1,6 +1,6 @@
 /** What nothing reads in a call: it may be what was to name the unit. */
 
-import { die, type ParsedArgs, unknownOptions } from "./args.ts";
+import { die, type Options, type ParsedArgs, unknownOptions } from "./args.ts";
 import type { Changes } from "./command.ts";
 
 /** What says yes to an option that needs no value. */
@@ -33,4 +33,14 @@ export function refuseStrays(changes: Changes, call: ParsedArgs): void {
       die(`what is "${stray}"? A Kelvane is named with -d, and a value with blanks needs quotes`);
     }
   }
+}
+
+/** What the frame reads for every command. */
+const EVERYWHERE = ["device", "json", "yes", "help"];
+
+/** An option that is passed over promises what does not happen: "pktgen start --rate 100" floods the link. */
+export function refuseUnread(opts: Options, command: string, read: string): void {
+  const names = [...EVERYWHERE, ...read.split(" ")];
+  const unread = [...opts.keys()].find((name) => !names.includes(name));
+  if (unread) die(`Refused: ${command} takes no --${unread}`);
 }

@@ -12,6 +12,7 @@ import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { type FeatureField, featuresOf, ppsScaleOf, stateWord, turn } from "../featureblock.ts";
 import { hold } from "../hold.ts";
 import { fixed } from "../output.ts";
+import { refuseUnread } from "../strays.ts";
 import { has, pick, type UnitDescription } from "../units.ts";
 
 /** The switches, and the capability without which a unit's own choice holds. */
@@ -81,6 +82,8 @@ function show(unit: UnitDescription, block: DeviceFeatures): Answer {
 }
 
 async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options): Promise<Answer> {
+  const switches = SWITCHES.map(([name]) => name).join(" ");
+  refuseUnread(opts, "features set", `${switches} slicing antennadelay save`);
   const block = { ...asRead };
   const changes = turn(block, opts, SWITCHES);
   const slicing = inRange(opts, "slicing", 0, LONGEST, `slicing takes a length of 0 to ${LONGEST}`);

@@ -99,6 +99,16 @@ test("a list saved from the page goes out as the page sends it", async () => {
   );
 });
 
+test("a port that is given goes for every frame, and a script's last line always ends them", async () => {
+  await run(`pktgen load --file ${PAIR} --port B -d 1`);
+  await run("pktgen send --frames 4 -d 1");
+  expect([0, 1].map((port) => sentFrames("gen", port).length)).toEqual([0, 4]);
+  await run(`pktgen load --config ${CONFIG} --port B -d 1`);
+  expect((await run(`pktgen start --config ${CONFIG} --port B --count 0 -d 1`)).code).toBe(0);
+  expect((await run("pktgen stop --port B --rate 5 -d 1")).code).toBe(0);
+  expect(await answer("pktgen status --port B -d 1")).toMatchObject({ running: false });
+});
+
 test("a list is shown without a unit", async () => {
   useScenario("empty");
   expect((await run(`pktgen show --config ${CONFIG} --port B`)).output).toBe(
@@ -147,6 +157,11 @@ test.each([
   ["route C", /^the route is A, B/],
   ["serve", /^serve needs --file/],
   ["fire", /^pktgen: unknown "fire"/],
+  ["start --rate 100", "Refused: pktgen start takes no --rate"],
+  ["start --port B", "Refused: pktgen start takes no --port"],
+  [`load --file ${PAIR} --gap 1000000`, "Refused: pktgen load takes no --gap"],
+  ["profile --from 5 --to 50", "Refused: pktgen profile show takes no --from"],
+  ["profile set --shape flat --bytes 64 --port B", /^Refused: .* takes no --port/],
 ])("pktgen %s sends nothing", async (words, message) => {
   await expect(run(`pktgen ${words} -d 1`)).rejects.toThrow(message);
   expect(await answer("pktgen status -d 1")).toMatchObject({ running: false, sent: 0 });

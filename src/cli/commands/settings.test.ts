@@ -32,6 +32,9 @@ test.each([
   ["features set --inline --loopback=maybe", 'expected on or off, got "maybe"'],
   ["features set --inline of", 'what is "of"?'],
   ["features set", "nothing to set"],
+  ["features set --slicing 64 --ppsoutput on", "Refused: features set takes no --ppsoutput"],
+  ["timing config --ppsoutput off --antennadelay 30", /^Refused: .* no --antennadelay/],
+  ["tunnel serve --a 10.0.0.5/24 --vlan 5", "Refused: tunnel serve takes no --vlan"],
   ["timing config --ppsoutput on --portBts late", "--portBts takes capture, ingress or egress"],
   [
     "timing config --ppsoutput on --ppscomp 1000.2",

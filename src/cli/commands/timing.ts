@@ -6,6 +6,7 @@ import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { featuresOf, ppsScaleOf, turn } from "../featureblock.ts";
 import { fixed } from "../output.ts";
 import { readers } from "../readers.ts";
+import { refuseUnread } from "../strays.ts";
 import { has, pick, type UnitDescription } from "../units.ts";
 
 const SOURCES = new Map([
@@ -38,6 +39,11 @@ async function timing(call: Call): Promise<Answer> {
 }
 
 async function config(unit: UnitDescription, opts: Options): Promise<Answer> {
+  refuseUnread(
+    opts,
+    "timing config",
+    "ppscomp tssource waitforsync forcepps ppsoutput portAts portBts",
+  );
   const asRead = featuresOf(unit);
   const block = { ...asRead };
   const changes: string[] = [];

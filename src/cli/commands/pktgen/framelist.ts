@@ -108,7 +108,7 @@ function configured(row: Json, name: string) {
 /** The page keeps the choice for a frame without IP as well, and sends it as it is. */
 const STILL_ADDRESSES = { srcMode: 0, dstMode: 0 };
 
-function listed(row: Json, name: string): capture.GeneratorDescriptor {
+function listed(row: Json, name: string, port?: number): capture.GeneratorDescriptor {
   const digits = String(row.hex ?? "").replace(/\s/g, "");
   if (!/^(?:[\da-f]{2})+$/i.test(digits)) {
     return die(`${name}: "hex" must be an even number of hex digits`);
@@ -120,11 +120,14 @@ function listed(row: Json, name: string): capture.GeneratorDescriptor {
   return {
     data,
     gapWords: amount(row.gapWords, MAX_GAP_WORDS, `${name}: "gapWords"`),
-    port: String(row.port).toLowerCase() === "b" ? 1 : 0,
+    port: port ?? (String(row.port).toLowerCase() === "b" ? 1 : 0),
   };
 }
 
 type Listed = Pick<GeneratorFile, "frames" | "leftOut">;
+
+/** The options that `readFrames` and `readTable` read. */
+export const LIST = "file config port";
 
 /** The frames of `--config`, or of `--file`, which is the input when it names no file. */
 async function readList(opts: Options): Promise<Listed> {
@@ -144,7 +147,7 @@ async function readList(opts: Options): Promise<Listed> {
   const list = Array.isArray(document) ? document : frames;
   if (!Array.isArray(list) || list.length === 0) return die("the frame list is empty");
   return {
-    frames: list.map((row, index) => listed(recordOf(row), `frame ${index}`)),
+    frames: list.map((row, index) => listed(recordOf(row), `frame ${index}`, port)),
     leftOut: [],
   };
 }

@@ -6,12 +6,14 @@ import * as capture from "../../../main/capture.ts";
 import { MODE_NAMES } from "../../../main/pktgen.ts";
 import { die, letter, textOf } from "../../args.ts";
 import type { Answer, Call } from "../../command.ts";
-import { readFrames } from "./framelist.ts";
+import { refuseUnread } from "../../strays.ts";
+import { LIST, readFrames } from "./framelist.ts";
 import { type OneGig, withIdle } from "./shares.ts";
 
 const AT_TEN_GIG: OneGig = [false, false];
 
 async function framesOf({ opts }: Call, verb: string) {
+  refuseUnread(opts, `pktgen ${verb}`, LIST);
   if (!textOf(opts, "config") && !textOf(opts, "file")) {
     return die(`pktgen ${verb} needs --config <gen.json> or --file <frames.json>`);
   }

@@ -3,7 +3,8 @@
 import { ENDLESS, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief } from "../../answers.ts";
-import { type ListedFrame, readTable, type Table } from "./framelist.ts";
+import { refuseUnread } from "../../strays.ts";
+import { LIST, type ListedFrame, readTable, type Table } from "./framelist.ts";
 import { numberIn } from "./numbers.ts";
 import { endProfile, tellProfile } from "./profile.ts";
 import { NOT_STARTED } from "./running.ts";
@@ -30,6 +31,7 @@ function prepare(held: Generator, table: readonly ListedFrame[]): Table {
 }
 
 export const load: Verb = async ({ opts }) => {
+  refuseUnread(opts, "pktgen load", LIST);
   const table = await readTable(opts);
   return (held) => {
     const { unit, device: generator } = held;
@@ -60,6 +62,7 @@ function renew(generator: device.Device, frames: Table) {
 }
 
 export const update: Verb = async ({ opts }) => {
+  refuseUnread(opts, "pktgen update", LIST);
   const table = await readTable(opts);
   return (held) => {
     const { unit, device: generator } = held;
@@ -75,6 +78,7 @@ export const update: Verb = async ({ opts }) => {
 
 /** The loaded list at another share of the link. Rewriting its gaps stops the engine for a moment. */
 export const shape: Verb = async ({ opts }) => {
+  refuseUnread(opts, "pktgen shape", `${LIST} percent jitter`);
   const percent = numberIn(opts, "percent", 10);
   const jitter = numberIn(opts, "jitter", 0);
   const table = await readTable(opts);

@@ -14,7 +14,8 @@ import { brief, report, undone } from "../../answers.ts";
 import { die, given, type Options, textOf } from "../../args.ts";
 import type { Call } from "../../command.ts";
 import { fixed } from "../../output.ts";
-import { readFrames } from "./framelist.ts";
+import { refuseUnread } from "../../strays.ts";
+import { LIST, readFrames } from "./framelist.ts";
 import { MOST, numberIn } from "./numbers.ts";
 import type { Generator, Verb, Work } from "./verb.ts";
 
@@ -28,7 +29,10 @@ const NOUN = "traffic profile (HW firmware 0452)";
 
 export const profile: Verb = (call) => {
   const [word = call.opts.has("shape") ? "set" : "show"] = call.words;
-  if (word === "show") return show;
+  if (word === "show") {
+    refuseUnread(call.opts, "pktgen profile show", "");
+    return show;
+  }
   return word === "set" ? set(call) : die("pktgen profile: show, or set --shape ...");
 };
 
@@ -88,11 +92,16 @@ function profileText(held: GeneratorProfile): string {
   return `Traffic profile : ${shape}${boundsText(held)}${frames}${step}${jitter}${swingText(held)}`;
 }
 
+const SHAPING = "shape from to every jitter words bytes swing run";
+
 async function set({ opts }: Call): Promise<Work> {
+  const isBareGap = opts.get("gap") === true;
+  const list = opts.has("file") || opts.has("config") ? LIST : "";
+  refuseUnread(opts, "pktgen profile set", `${SHAPING} ${list} ${isBareGap ? "gap" : ""}`);
   const shape = textOf(opts, "shape") ?? "random";
   const mode = SHAPES.get(shape);
   if (mode === undefined) return die(`--shape must be one of ${[...SHAPES.keys()].join(", ")}`);
-  const inWords = given(opts, "words") || opts.get("gap") === true || shape === "off";
+  const inWords = given(opts, "words") || isBareGap || shape === "off";
   const frameBytes = await wireBytes(opts);
   if (!inWords && frameBytes < SHORTEST_ON_WIRE) {
     return die("a profile in percent needs --bytes <frame length>, --file or --config");

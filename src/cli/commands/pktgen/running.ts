@@ -5,6 +5,7 @@ import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief, failed } from "../../answers.ts";
 import { inRange, type Options, portOf, textOf } from "../../args.ts";
+import { refuseUnread } from "../../strays.ts";
 import { readConfig } from "./framelist.ts";
 import { MOST } from "./numbers.ts";
 import { tellProfile } from "./profile.ts";
@@ -30,6 +31,8 @@ export function tellSeconds({ unit }: Generator): void {
 
 export const start: Verb = async ({ opts }) => {
   const config = textOf(opts, "config");
+  // Scripts give the list and its port to `load` and `start` alike; alone, the port moves no frame.
+  refuseUnread(opts, "pktgen start", `frames count gap config${config ? " port" : ""}`);
   const file = config ? await readConfig(config, portOf(opts)) : null;
   const gap = gapOf(opts) || file?.gap || 0;
   const count = framesOf(opts) || file?.count || ENDLESS;

@@ -10,6 +10,7 @@ import * as device from "../../../main/device/index.ts";
 import { brief, failed, obstacleOf } from "../../answers.ts";
 import { countOf, die } from "../../args.ts";
 import { ending, sleep } from "../../ending.ts";
+import { refuseUnread } from "../../strays.ts";
 import { numberIn } from "./numbers.ts";
 import { tellProfile } from "./profile.ts";
 import { framesOf, gapOf, NOTHING_STARTED } from "./running.ts";
@@ -127,6 +128,7 @@ function faultOf(sent: number | null, wanted: number, onSeconds: boolean): strin
 }
 
 export const send: Verb = ({ opts }) => {
+  refuseUnread(opts, "pktgen send", "frames count gap salvos rate");
   const frames = framesOf(opts) || die("send needs --frames <n> (or --count <n>)");
   const salvos = countOf(opts, "salvos", 1);
   const rate = numberIn(opts, "rate", 0);

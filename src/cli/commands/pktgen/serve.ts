@@ -12,7 +12,8 @@ import { decimalOf, die, textOf } from "../../args.ts";
 import { serving } from "../../ending.ts";
 import { OUT } from "../../output.ts";
 import { stdinLines } from "../../stdin.ts";
-import { type ListedFrame, readTable, type Table } from "./framelist.ts";
+import { refuseUnread } from "../../strays.ts";
+import { LIST, type ListedFrame, readTable, type Table } from "./framelist.ts";
 import { NOT_ROUTED, route } from "./loading.ts";
 import { numberIn } from "./numbers.ts";
 import { endProfile, STILL_PROFILED } from "./profile.ts";
@@ -28,6 +29,7 @@ import {
 import type { Generator, Verb } from "./verb.ts";
 
 export const serve: Verb = async ({ opts }) => {
+  refuseUnread(opts, "pktgen serve", `${LIST} ceiling`);
   const file = textOf(opts, "config") ?? textOf(opts, "file") ?? "-";
   if (file === "-") return die("serve needs --file <json> or --config <gen.json>");
   const table = await readTable(opts);

@@ -4,11 +4,13 @@ import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { failed, report, undone } from "../../answers.ts";
 import { die, inRange, numberOf } from "../../args.ts";
+import { refuseUnread } from "../../strays.ts";
 import type { Verb } from "./verb.ts";
 
 const LONGEST_LEAD_NS = 0x7fff_ffff;
 
 export const pps: Verb = ({ opts, words: [word] }) => {
+  refuseUnread(opts, "pktgen pps", "lead");
   if (word !== undefined && word !== "on" && word !== "off") return die("pps takes on or off");
   const lead = inRange(opts, "lead", -LONGEST_LEAD_NS, LONGEST_LEAD_NS);
   return ({ unit }) => {
@@ -43,7 +45,8 @@ const ROUTE_WORDS = new Map([
   [4, "each frame's own port"],
 ]);
 
-export const route: Verb = ({ words: [word] }) => {
+export const route: Verb = ({ opts, words: [word] }) => {
+  refuseUnread(opts, "pktgen route", "");
   const wanted =
     word === undefined
       ? undefined

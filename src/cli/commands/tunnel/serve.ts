@@ -8,6 +8,7 @@ import { countOf, die, inRange, letter, type Options } from "../../args.ts";
 import type { Answer, Call } from "../../command.ts";
 import { ending, pause, serving } from "../../ending.ts";
 import { hold } from "../../hold.ts";
+import { refuseUnread } from "../../strays.ts";
 import { pick } from "../../units.ts";
 
 export const NOUN = "tunnel termination (10G family, SW firmware 0.2.5.6, HW firmware 0448/0449)";
@@ -15,6 +16,7 @@ export const NOUN = "tunnel termination (10G family, SW firmware 0.2.5.6, HW fir
 const STATUS_MS = 5000;
 
 export async function serve({ opts, say }: Call): Promise<Answer> {
+  refuseUnread(opts, "tunnel serve", "a b vlan-a vlan-b seconds");
   const unit = await pick(opts);
   const endpoints = endpointsOf(opts);
   const end = performance.now() + countOf(opts, "seconds", Number.POSITIVE_INFINITY) * 1000;
