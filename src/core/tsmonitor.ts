@@ -3,6 +3,7 @@
  * of its second references fall on the scale of its timestamps. A run lasts for hours.
  */
 
+import { insist } from "../main/capture/refusals.ts";
 import * as device from "../main/device/index.ts";
 import { blockReader } from "./memcapture/blockreader.ts";
 import * as memcapture from "./memcapture.ts";
@@ -57,6 +58,12 @@ const NOT_ARMED = wording(
   "the memory capture would not arm - is a capture already running on this device?",
 );
 
+/** The slowest run has a hundred frames a second. */
+const SILENCE_MS = 5000;
+const SILENT = wording(
+  "no frames arrive - check the cable, and whether this unit captures its ports",
+);
+
 const SYNC_KEYS: readonly SyncSource["key"][] = ["host", "gps", "ext", "none"];
 
 export interface MonitoredUnit extends memcapture.CaptureUnit, TimedUnit {
@@ -77,6 +84,8 @@ export class TsMonitor<Unit extends MonitoredUnit> {
 
   // what a reset starts anew
   #startedAt = 0;
+  /** When the last frame came. */
+  #heardAt = 0;
   #interfaces = new Map<number, Spacing>();
   #references = new Latches(0);
   #bySource = perSource(() => new Stat(0));
@@ -124,7 +133,7 @@ export class TsMonitor<Unit extends MonitoredUnit> {
   async start(): Promise<void> {
     const { unit, config } = this;
     if (this.latches) {
-      this.#ctrl0 = device.fpgaPeek(unit.device, REG_TSL_CTRL)?.[0] ?? 0;
+      this.#ctrl0 = insist(() => device.fpgaPeek(unit.device, REG_TSL_CTRL))?.[0] ?? 0;
       this.#ctrl = this.#ctrl0 & ~(ANY_WINDOW | HOLD_TAKEOVER);
       if (config.holdTakeover) this.#ctrl |= HOLD_TAKEOVER;
       device.fpgaPoke(unit.device, REG_TSL_CTRL, [this.#ctrl]);
@@ -170,6 +179,7 @@ export class TsMonitor<Unit extends MonitoredUnit> {
   reset(): void {
     const { window } = this.config;
     this.#startedAt = performance.now();
+    this.#heardAt = this.#startedAt;
     this.#interfaces = new Map();
     this.#references = new Latches(window);
     this.#bySource = perSource(() => new Stat(Math.min(window, 3600)));
@@ -201,6 +211,7 @@ export class TsMonitor<Unit extends MonitoredUnit> {
       if (!bytes?.length) return;
       const frames: (readonly [iface: number, ts: bigint])[] = [];
       this.#read(bytes, (_frame, iface, high, low) => {
+        this.#heardAt = performance.now();
         if (!held) frames.push([iface, (BigInt(high) << 32n) | BigInt(low)]);
       });
       this.#measured(() => {
@@ -260,7 +271,7 @@ export class TsMonitor<Unit extends MonitoredUnit> {
   /** `bins` is how many a histogram should have, `tieSpan` how many seconds of arrivals are shown. */
   snapshot(bins = 31, tieSpan = this.#tieSpan): StabilitySnapshot {
     this.#tieSpan = tieSpan;
-    const { unit, latches, config, running, error } = this;
+    const { unit, latches, config, running } = this;
     const status = readStatus(unit);
     const ntpMode = readNtpMode(unit);
     const timingBoard = hasTimingBoard(unit);
@@ -273,7 +284,7 @@ export class TsMonitor<Unit extends MonitoredUnit> {
       this.#references.signal(key, seen, bins, quantum);
     return {
       running,
-      error,
+      error: this.error ?? (this.#isSilent() ? SILENT : null),
       seconds: (performance.now() - this.#startedAt) / 1000,
       config,
       latches,
@@ -299,6 +310,11 @@ export class TsMonitor<Unit extends MonitoredUnit> {
       pairs: this.#references.pairs(bins, quantum),
       adjust: this.#adjust(),
     };
+  }
+
+  #isSilent(): boolean {
+    const { running, config } = this;
+    return running && config.capture && performance.now() - this.#heardAt >= SILENCE_MS;
   }
 
   #adjust(): StabilitySnapshot["adjust"] {

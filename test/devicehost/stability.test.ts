@@ -193,7 +193,9 @@ test("other frames, and a source that changes by itself, leave the figures as th
     expect(lost).toBe(0);
     // ns; the host's tick alone makes the clock glide so far.
     expect(overall?.max).toBeLessThan(50);
-    expect(tie?.peakToPeak).toBeLessThan(20);
+    // The seconds behind the step are calm; those before it stay, and none has the step itself.
+    for (const { lo, hi } of tie?.band.slice(-4) ?? []) expect(hi - lo).toBeLessThan(20);
+    expect(tie?.peakToPeak).toBeLessThan(40_000);
   }
   // ppm, of some 85 that the step would make
   for (const { clock } of [signals.host, signals.gps]) {
@@ -239,15 +241,19 @@ test("leaves both units as they were, whatever ends the run", async () => {
   const taken = await soon(() => other.idOf(TAP));
   const captures = () => other.cap<boolean>(taken, "memStart");
 
-  // What a run that cannot begin would have sent is not sent in the place of the user's frames.
+  // A run sends nothing in the place of the user's frames, and nothing when it cannot begin.
   await dev(gen, "pktgenLoad", 0, [{ data: Buffer.alloc(60) }]);
   await dev(gen, "pktgenStart", 0, 1e6, ENDLESS);
+  expect(await run(tap, { genId: gen })).toEqual({
+    error: "the generator is already sending - stop it first, or choose another one",
+  });
+  expect(await sends()).toBe(true);
+  await dev(gen, "pktgenStop", 0);
   expect(await captures()).toBe(true);
   expect(await run(tap, { genId: gen, holdTakeover: true })).toEqual({
     error: "the memory capture would not arm - is a capture already running on this device?",
   });
-  expect([await sends(), await register(LATCH_CONTROL)]).toEqual([true, 0]);
-  await dev(gen, "pktgenStop", 0);
+  expect([await sends(), await register(LATCH_CONTROL)]).toEqual([false, 0]);
   await other.cap(taken, "memStop");
 
   // This host itself does, for another page.

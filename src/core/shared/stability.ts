@@ -68,7 +68,7 @@ export interface ArrivalView {
   peakToPeak: number;
   sd: number;
   band: ArrivalStep[];
-  /** Of the whole run, up to its last hour. */
+  /** Of the whole run. */
   hist: StatHistogram | null;
   overall: (StatFigures & { seconds: number }) | null;
 }
@@ -110,7 +110,7 @@ export interface PairOffset extends DrawnSpread {
 
 export interface StabilitySnapshot {
   running: boolean;
-  /** Why the last step failed. */
+  /** Why the last step failed, or what keeps the run from measuring. */
   error: string | null;
   /** Since the start or the last reset. */
   seconds: number;

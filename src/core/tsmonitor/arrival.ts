@@ -1,10 +1,13 @@
-/** The frames of one interface against a constant rate, second by second. */
+/**
+ * The frames of one interface against a constant rate, second by second. Where the timestamps take a
+ * step, the line through the frames begins anew: what the seconds before it were like stays true.
+ */
 
 import type { ArrivalView, StatFigures } from "../shared/stability.ts";
 import { type SecondSums, Stat, tieSlope } from "./stats.ts";
 
 const SECOND_NS = 1e9;
-/** An hour of seconds. */
+/** An hour of seconds: what the band shows, and what the line is fitted to. */
 const KEPT = 3600;
 /** Before so many deltas their mean is too rough to count the frames by. */
 const SETTLED = 1000;
@@ -18,28 +21,41 @@ interface OpenSecond {
   readonly y: number[];
 }
 
-interface ClosedSecond {
-  readonly sec: number;
-  /** Whole and never copied: the fit reads an hour of them every second. */
-  readonly sums: SecondSums;
+/** How far frames were from their places. */
+interface Residuals {
+  readonly n: number;
   readonly lo: number;
   readonly hi: number;
-  /** The sum of the squared residuals. */
+  /** The sum of their squares. */
   readonly ss: number;
-  /** The residuals in whole ns at the finest, each followed by how many frames had it. */
-  readonly vals: Int32Array;
 }
 
+interface ClosedSecond extends Residuals {
+  readonly sec: number;
+}
+
+const NONE: Residuals = {
+  n: 0,
+  lo: Number.POSITIVE_INFINITY,
+  hi: Number.NEGATIVE_INFINITY,
+  ss: 0,
+};
+
 export class Arrival {
+  /** Where the line begins, and how many seconds of the run are before it. */
   #base: bigint | null = null;
+  #before = 0;
   /** Frames since the first, those that were lost included. */
   #n = 0;
   /** ns; the fit over the seconds corrects it. */
   #period = 0;
   #open: OpenSecond | null = null;
+  /** What the line is fitted to, never copied: the fit reads all of it every second. */
+  #line: SecondSums[] = [];
   readonly #closed: ClosedSecond[] = [];
-  /** The residuals of all closed seconds: adding them up for every view would take too long. */
-  readonly #all = new Map<number, number>();
+  /** Of the whole run: adding them up for every view would take too long. */
+  #all = NONE;
+  readonly #table = new Stat(0, { all: true });
 
   /** The next frame, `step` places after the one before it. */
   push(ts: bigint, step: number, { n, mean }: Stat): void {
@@ -51,7 +67,7 @@ export class Arrival {
     this.#n += step;
     const t = Number(ts - this.#base);
     const u = t - this.#period * this.#n;
-    const sec = Math.floor(t / SECOND_NS);
+    const sec = this.#before + Math.floor(t / SECOND_NS);
     if (this.#open && this.#open.sec !== sec) this.#close(this.#open);
     this.#open ??= {
       sec,
@@ -71,84 +87,81 @@ export class Arrival {
   }
 
   /** Each second has a line through its own middle, so that a slow drift does not add up. */
-  #close(open: OpenSecond): void {
+  #close({ sec, sums, x, y }: OpenSecond): void {
     this.#open = null;
-    const { sec, sums } = open;
     if (sums.c < 2) return;
-    const slope = tieSlope([...this.#sums(), sums]);
+    this.#line.push(sums);
+    if (this.#line.length > KEPT) this.#line.shift();
+    const slope = tieSlope(this.#line);
     const [mx, my] = [sums.sx / sums.c, sums.sy / sums.c];
-    const residuals = open.x.map((x, i) => (open.y[i] ?? 0) - my - slope * (x - mx));
-    let [lo, hi, ss] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 0];
+    const residuals = x.map((each, i) => (y[i] ?? 0) - my - slope * (each - mx));
+    let { lo, hi, ss } = NONE;
     for (const residual of residuals) {
       lo = Math.min(lo, residual);
       hi = Math.max(hi, residual);
       ss += residual * residual;
     }
+    const second = { sec, n: sums.c, lo, hi, ss };
+    this.#closed.push(second);
+    if (this.#closed.length > KEPT) this.#closed.shift();
+    this.#all = joined(this.#all, second);
     const grain = grainOf(hi - lo);
-    const counts = new Map<number, number>();
     for (const residual of residuals) {
-      const rounded = Math.round(residual / grain) * grain;
-      counts.set(rounded, (counts.get(rounded) ?? 0) + 1);
+      this.#table.addWeighted(Math.round(residual / grain) * grain, 1);
     }
-    const vals = Int32Array.from([...counts].flat());
-    this.#closed.push({ sec, sums, lo, hi, ss, vals });
-    this.#count(vals, 1);
-    const gone = this.#closed.length > KEPT ? this.#closed.shift() : undefined;
-    if (gone) this.#count(gone.vals, -1);
   }
 
-  #sums(): SecondSums[] {
-    return this.#closed.map(({ sums }) => sums);
-  }
-
-  #count(vals: Int32Array, sign: 1 | -1): void {
-    for (let i = 0; i < vals.length; i += 2) {
-      const value = vals[i] ?? 0;
-      const count = (this.#all.get(value) ?? 0) + sign * (vals[i + 1] ?? 0);
-      if (count > 0) this.#all.set(value, count);
-      else this.#all.delete(value);
-    }
+  /** The timestamps take a step: another source of them can have another frequency, too. */
+  interrupt(): void {
+    this.#period += tieSlope(this.#line);
+    this.#line = [];
+    this.#open = null;
+    this.#base = null;
+    this.#n = 0;
+    this.#before = (this.#closed.at(-1)?.sec ?? -1) + 1;
   }
 
   /** Over the latest `span` seconds; null before the first second has closed. */
   view(span: number, bins: number, quantum: number): ArrivalView | null {
-    const [oldest, last] = [this.#closed[0], this.#closed.at(-1)];
-    if (!oldest || !last) return null;
+    const last = this.#closed.at(-1);
+    if (!last) return null;
     const shown = this.#closed.filter(({ sec }) => sec > last.sec - span);
     const from = shown[0]?.sec ?? last.sec;
-    const { n: frames, min, max, sd } = spreadOf(shown);
-    const all = new Stat(0, { all: true });
-    for (const [value, count] of this.#all) all.addWeighted(value, count);
+    const { n: frames, min, max, sd } = figuresOf(shown.reduce(joined, NONE));
     return {
       seconds: last.sec - from + 1,
-      period: this.#period + tieSlope(this.#sums()),
+      period: this.#period + tieSlope(this.#line),
       frames,
       min,
       max,
       peakToPeak: max - min,
       sd,
       band: shown.map(({ sec, lo, hi }) => ({ t: sec - from, lo, hi })),
-      hist: all.histogram(bins, 0, quantum, true),
-      overall: { ...spreadOf(this.#closed), seconds: last.sec - oldest.sec + 1 },
+      hist: this.#table.histogram(bins, 0, quantum, true),
+      overall: { ...figuresOf(this.#all), seconds: last.sec + 1 },
     };
   }
 }
 
+const joined = (a: Residuals, b: Residuals): Residuals => ({
+  n: a.n + b.n,
+  lo: Math.min(a.lo, b.lo),
+  hi: Math.max(a.hi, b.hi),
+  ss: a.ss + b.ss,
+});
+
 /** Each second's residuals are spread around 0. */
-function spreadOf(seconds: readonly ClosedSecond[]): StatFigures {
-  let [n, min, max, squares] = [0, Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY, 0];
-  for (const { sums, lo, hi, ss } of seconds) {
-    n += sums.c;
-    min = Math.min(min, lo);
-    max = Math.max(max, hi);
-    squares += ss;
-  }
-  return { n, min, max, mean: 0, sd: Math.sqrt(squares / n) };
-}
+const figuresOf = ({ n, lo, hi, ss }: Residuals): StatFigures => ({
+  n,
+  min: lo,
+  max: hi,
+  mean: 0,
+  sd: Math.sqrt(ss / n),
+});
 
 /**
  * What residuals that spread so far are rounded to, in ns. Traffic at random times has as many of them
- * as frames: an hour of those would take seconds to look through.
+ * as frames: the table of those would take seconds to look through.
  */
 const grainOf = (spread: number): number =>
   10 ** Math.max(0, Math.floor(Math.log10(spread / 1000)));

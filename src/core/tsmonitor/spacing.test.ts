@@ -74,7 +74,7 @@ it.each([
 });
 
 it("sets each second's frames against a line of their own", () => {
-  const { after, view, interrupt } = receiver();
+  const { after, view } = receiver();
   after(...regular(1999));
   expect(view().tie).toBeNull();
   after(...regular(3000));
@@ -86,22 +86,37 @@ it("sets each second's frames against a line of their own", () => {
   expect(tie?.period).toBeCloseTo(PERIOD, 6);
   expect(tie?.overall).toMatchObject({ n: 5999, seconds: 6 });
   expect(tie?.overall?.max).toBeCloseTo(0);
-  interrupt();
-  expect(view()).toMatchObject({ tie: null, lost: 1 });
 });
 
-it("keeps the last hour of seconds, and tells its spread", () => {
+it("keeps what it measured when the timestamps take a step, and counts nothing of the step", () => {
+  const { after, view, interrupt } = receiver();
+  after(...regular(5100));
+  const before = view().tie?.overall;
+  expect(before).toMatchObject({ n: 4000, seconds: 4 });
+  after(40_000, ...regular(10));
+  interrupt();
+  expect(view().tie?.overall).toEqual(before);
+  // The new source has another frequency.
+  after(7e9, ...regular(3010, PERIOD + 20));
+  const { tie } = view();
+  expect(tie?.overall).toMatchObject({ n: 7000, seconds: 7 });
+  expect(tie?.band.map(({ t }) => t)).toEqual([0, 1, 2, 3, 4, 5, 6]);
+  expect(tie?.peakToPeak).toBeLessThan(0.1);
+});
+
+it("shows the last hour of seconds, and tells the spread of all", () => {
   const { after, view } = receiver(10);
   const delta = 100_000_000;
   after(...regular(1011, delta));
-  // A second with jitter, which then falls out of the hour.
+  // A second with jitter, which the hour then no longer shows.
   after(delta + 40, delta - 40, ...regular(30, delta));
   expect(view().tie?.overall?.max).toBeGreaterThan(20);
   for (let i = 0; i < 3600; i++) after(...regular(10, delta));
   const { tie } = view(3600);
   expect(tie?.band).toHaveLength(3600);
-  expect(tie?.overall).toMatchObject({ n: 36_000, seconds: 3600 });
-  expect(tie?.overall?.max).toBeLessThan(0.3);
+  expect(tie?.max).toBeLessThan(0.3);
+  expect(tie?.overall).toMatchObject({ n: 36_040, seconds: 3604 });
+  expect(tie?.overall?.max).toBeGreaterThan(20);
 });
 
 it("tells the spread of frames that come at random times as exactly as that of regular ones", () => {

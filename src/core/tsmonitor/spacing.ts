@@ -9,7 +9,7 @@ const CALIBRATE = 20;
 
 export class Spacing {
   readonly stat: Stat;
-  #arrival = new Arrival();
+  readonly #arrival = new Arrival();
   /** The last frame that was judged, and the one behind it, which the next one decides about. */
   #last: bigint | null = null;
   #waiting: bigint | null = null;
@@ -87,13 +87,13 @@ export class Spacing {
     return deltas.filter((delta) => delta > 0);
   }
 
-  /** The timestamps take a step: no delta reaches across it, and no line through the arrivals. */
+  /** The timestamps take a step: no delta reaches across it. */
   interrupt(): void {
     this.#last = null;
     this.#waiting = null;
     this.#begun = false;
     this.#first.length = 0;
-    this.#arrival = new Arrival();
+    this.#arrival.interrupt();
   }
 
   view(iface: number, bins: number, span: number, quantum: number): FrameSpacing {

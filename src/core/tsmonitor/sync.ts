@@ -1,5 +1,6 @@
 /** What a unit's timestamps follow, as its registers tell it. */
 
+import { insist } from "../../main/capture/refusals.ts";
 import * as device from "../../main/device/index.ts";
 import { CAPABILITY } from "../shared/capability.ts";
 import type { SyncSource, SyncState } from "../shared/unitrecords.ts";
@@ -35,8 +36,17 @@ export interface TimedUnit {
   readonly info: { readonly fpga: number | null; readonly opts: number };
 }
 
-const byteAt = (unit: TimedUnit, address: number): number =>
-  device.fpgaPeek(unit.device, address)?.[0] ?? 0;
+/** Each unit's registers as they were last found. */
+const found = new WeakMap<device.Device, Map<number, number>>();
+
+/** A unit that gives no answer for a moment has not changed what its timestamps follow. */
+function byteAt({ device: unit }: TimedUnit, address: number): number {
+  const registers = found.get(unit) ?? new Map<number, number>();
+  found.set(unit, registers);
+  const value = insist(() => device.fpgaPeek(unit, address))?.[0] ?? registers.get(address) ?? 0;
+  registers.set(address, value);
+  return value;
+}
 
 export const readStatus = (unit: TimedUnit): number => byteAt(unit, REG_TIMING_STATUS);
 export const readNtpMode = (unit: TimedUnit): boolean =>

@@ -9,6 +9,10 @@ import type { MonitorRequest, StabilitySnapshot } from "../../core/shared/stabil
 import { wording } from "../../core/shared/wording.ts";
 import { TsMonitor } from "../../core/tsmonitor.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
+import { insist } from "../capture/refusals.ts";
+import * as capture from "../capture.ts";
+import * as device from "../device/index.ts";
+import { hasGenerator } from "./describe.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { safe } from "./host.ts";
 
@@ -17,6 +21,12 @@ type Monitor = TsMonitor<UnitEntry>;
 const PUMP_MS = 50;
 
 const GENERATOR_GONE = wording("the generator is gone");
+const ALREADY_SENDS = wording(
+  "the generator is already sending - stop it first, or choose another one",
+);
+const NOT_SPAN = wording(
+  "the generator only sends in SPAN mode - disable Inline and Loopback on its unit’s Ports page first",
+);
 
 /** By the unit they watch: from before their start until their end has begun. */
 const monitors = new Map<UnitEntry, Monitor>();
@@ -53,9 +63,11 @@ export function startMonitor(
     if (gen && (benchOwns(gen) || !benchlock.take(gen.info.mac))) {
       return { error: benchlock.GENERATOR_TAKEN };
     }
-    if ([entry, gen].some((unit) => unit && isTested(unit.info.mac))) {
+    const isBusy = [entry, gen].some((unit) => unit && isTested(unit.info.mac));
+    const refusal = isBusy ? RUNS_ALREADY : gen && whyNotBy(gen);
+    if (refusal) {
       if (gen) benchlock.release(gen.info.mac);
-      return { error: RUNS_ALREADY };
+      return { error: refusal };
     }
 
     const monitor = new TsMonitor(entry, gen, config);
@@ -72,6 +84,15 @@ export function startMonitor(
     pumpTimer ??= setInterval(safe(pump, "monitor"), PUMP_MS);
     return monitor.snapshot(bins);
   });
+}
+
+/** Why a run's frames cannot be sent by the unit's generator, or would take the place of somebody's. */
+function whyNotBy({ device: unit, info }: UnitEntry): string | null {
+  const features = insist(() => capture.featuresGet(unit.id));
+  if (features?.InlineMode === 1 || features?.Loopback === 1) return NOT_SPAN;
+  // A bitstream without a generator always reads as sending.
+  const sends = hasGenerator(info) && insist(() => device.pktgenStatus(unit, 0))?.running;
+  return sends ? ALREADY_SENDS : null;
 }
 
 export function stopMonitor(entry: UnitEntry): Promise<Monitor | undefined> {
