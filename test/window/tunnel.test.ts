@@ -124,7 +124,7 @@ it("offers the tunnels that arrive by their VLAN and number", async () => {
     "Auto — the first one seen",
     "VXLAN, VLAN 100, inner frame at 54 B — 1,200 frames",
     "VXLAN, inner frame at 50 B — 1 frame",
-    "ERSPAN type II",
+    "ERSPAN type I",
   ]);
   await w.page.waitForSelector(".tunnel .chip.ok::-p-text(VXLAN)");
 });

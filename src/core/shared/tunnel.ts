@@ -40,6 +40,7 @@ export interface TunnelEndpoint {
 /** The encapsulations that are told by name. */
 export const ENCAPSULATIONS = [
   wording("VXLAN"),
+  wording("ERSPAN type I"),
   wording("ERSPAN type II"),
   wording("ERSPAN type III"),
   wording("GRE (Ethernet)"),

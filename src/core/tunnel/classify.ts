@@ -60,6 +60,13 @@ const GRE = 47;
 const VXLAN_PORT = 4789;
 const SHORTEST = 42;
 const ECHO = 8;
+const FRAGMENT_OFFSET = 0x1fff;
+
+const PREAMBLE = [0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0x55, 0xd5];
+
+/** A unit that captures raw frames hands over what comes before the addresses, too. */
+export const withoutPreamble = (frame: Uint8Array): Uint8Array =>
+  PREAMBLE.every((byte, at) => frame[at] === byte) ? frame.subarray(PREAMBLE.length) : frame;
 
 /** Null for a frame to none of the addresses; a port that answers for nothing has none. */
 export function classify(
@@ -85,6 +92,8 @@ export function classify(
   if (type !== IPV4 || l4 < at + 20 || frame.length < l4) return null;
   const port = portOf(frame, at + 16, ips);
   if (port === null) return null;
+  // What follows the header of a later fragment is the middle of a packet.
+  if (be16(frame, at + 6) & FRAGMENT_OFFSET) return { kind: "other", port };
   if (frame[at + 9] === ICMP && frame.length >= l4 + 8 && frame[l4] === ECHO) {
     return { kind: "icmp-echo", port, vid, l3: at };
   }
@@ -148,6 +157,9 @@ function greOf(frame: Uint8Array, l4: number): Wrapping {
   const keyAt = l4 + (flags & CHECKSUM_FLAG ? 8 : 4);
   const id = flags & KEY_FLAG && frame.length >= keyAt + 4 ? be32(frame, keyAt) : null;
 
+  if (protocol === ERSPAN2 && !(flags & SEQUENCE_FLAG)) {
+    return { encap: "ERSPAN type I", inner: "ethernet", offset, id };
+  }
   if (protocol === ERSPAN2 || protocol === ERSPAN3) return erspanOf(frame, offset, protocol);
   if (protocol === ETHERNET) return { encap: "GRE (Ethernet)", inner: "ethernet", offset, id };
   if (protocol === IPV4) return { encap: "GRE (IP)", inner: "ip", offset, id };
@@ -155,7 +167,7 @@ function greOf(frame: Uint8Array, l4: number): Wrapping {
     return { encap: "GRE (IPv6)", inner: "ip", offset, id, innerEtype: IPV6 };
   }
   const number = protocol.toString(16).padStart(4, "0");
-  return { encap: `GRE (0x${number})`, inner: "ip", offset, id };
+  return { encap: `GRE (0x${number})`, inner: "ip", offset, id, innerEtype: protocol };
 }
 
 const SESSION = 0x03ff;
@@ -183,11 +195,13 @@ export function matchRules(frame: Uint8Array, { vlan }: { readonly vlan: number 
   const l4 = l3 + headerLength(frame, l3);
   const protocol = frame[l3 + 9];
   const has4 = protocol === UDP || protocol === GRE;
+  // Without a type or port of their own, packets are told from later fragments by the offset's low byte.
+  const telling = has4 ? [l4 + 2, l4 + 3] : [l3 + 7];
   // A tag's priority may differ from packet to packet: its byte is no mark.
   const tags = Array.from({ length: vlan }, (_, tag) => 12 + 4 * tag);
   const offsets = [
     ...[type, type + 1, l3 + 9, l3 + 16, l3 + 17, l3 + 18, l3 + 19],
-    ...(has4 ? [l4 + 2, l4 + 3] : []),
+    ...telling,
     ...tags.flatMap((tag) => [tag, tag + 1, tag + 3]),
     ...(protocol === GRE ? [l4] : []),
     l3,

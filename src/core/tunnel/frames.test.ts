@@ -69,6 +69,7 @@ describe("classify", () => {
 
   it.each([
     ["VXLAN", 50, "ethernet", 0x1234],
+    ["ERSPAN type I", 38, "ethernet", null],
     ["ERSPAN type II", 50, "ethernet", 0x42],
     ["ERSPAN type III", 62, "ethernet", 0x42],
     ["GRE (Ethernet)", 42, "ethernet", 7],
@@ -78,7 +79,7 @@ describe("classify", () => {
     ["IP in IP", 34, "ip", null],
     ["IPv6 in IP", 34, "ip", null],
   ] as const)("knows %s, and where its inner frame begins", (encap, offset, inner, id) => {
-    const innerEtype = encap.includes("IPv6") ? 0x86dd : 0x0800;
+    const innerEtype = encap.includes("IPv6") ? 0x86dd : encap.includes("0x") ? 0x8100 : 0x0800;
     const found = { kind: "tunnel", port: 1, encap, offset, inner, id, innerEtype };
     expect(tunnelOf(encap)).toMatchObject({ ...found, vlan: 0, vid: 0, srcMac: HOST_MAC });
     const tagged = { ...found, offset: offset + 8, vlan: 2, vid: 100 };
@@ -91,6 +92,17 @@ describe("classify", () => {
     for (const frame of [arp(1), ping(1)]) expect(classify(frame, [OTHER_IP, null])).toBeNull();
     expect(classify(arp(2), [IP, null])).toBeNull();
     expect(classify(ping(1).subarray(0, 41), [IP, null])).toBeNull();
+  });
+
+  it("takes a later fragment for no tunnel, and has the first one's filter keep it out", () => {
+    const first = ethernet(0x0800, TUNNELS["IP in IP"]);
+    first.writeUInt16BE(0x2000, 20);
+    const later = Buffer.from(first);
+    later.writeUInt16BE(185, 20);
+    expect(classify(later, [IP, null])).toEqual({ kind: "other", port: 0 });
+    const passes = (frame: Buffer) =>
+      matchRules(first, { vlan: 0 }).every(({ offset, value }) => frame[offset] === value);
+    expect([first, later].map(passes)).toEqual([true, false]);
   });
 });
 

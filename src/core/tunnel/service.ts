@@ -17,6 +17,7 @@ import type { PortIndex } from "../shared/ports.ts";
 import type { EndpointConfig, TunnelStatus } from "../shared/tunnel.ts";
 import { wording } from "../shared/wording.ts";
 import { parseIp } from "./addresses.ts";
+import { withoutPreamble } from "./classify.ts";
 import { hwAble, hwApply } from "./cut.ts";
 import { answersArp, pushEndpoint } from "./endpoint.ts";
 import { choose } from "./kinds.ts";
@@ -209,7 +210,7 @@ async function watch(run: Run): Promise<void> {
     const bytes = memcapture.memRead(unit);
     if (!bytes) run.watching = false;
     if (!bytes?.length) return;
-    run.reader(bytes, (frame) => onFrame(run, frame));
+    run.reader(bytes, (frame) => onFrame(run, withoutPreamble(frame)));
   }
 }
 

@@ -53,6 +53,7 @@ const vxlan = (payload: Uint8Array) =>
 /** One packet of each kind, from its IPv4 header on. */
 export const TUNNELS = {
   VXLAN: vxlan(INNER),
+  "ERSPAN type I": gre(0, 0x88be, INNER),
   "ERSPAN type II": gre(0x1000, 0x88be, word(0, 9, 0x1001, 0x0042, 0, 0), INNER),
   "ERSPAN type III": gre(
     0x1000,

@@ -81,6 +81,16 @@ test("the service announces, and answers as many requests as it may", async () =
   expect(told()).toMatchObject({ replies: 1, echoes: 49, learnedVid: 100, announceVid: 100 });
 });
 
+test("frames that are captured with their preamble are answered and recognised, too", async () => {
+  await open(448);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  capture.rawFrameSet(unit.ddHandle ?? -1, true);
+  await until(() => tunnelend.status(unit)?.watching);
+  play([ping(1), ethernet(0x0800, TUNNELS.VXLAN)]);
+  await until(() => told().echoes === 1);
+  expect(told()).toMatchObject({ encap: "VXLAN", offset: 50, sessionId: 0x1234 });
+});
+
 test("a unit that answers by itself is left to it", async () => {
   await open(450);
   await set({ enabled: true, ip: ENDPOINT_IP });

@@ -67,7 +67,7 @@ export function createTunnel(context: PageContext): Page {
       { class: "card-head" },
       sectionTitle("Tunnel termination"),
       help(
-        "A port that owns an address terminates a tunnel: the switch or router sends it the encapsulated traffic, the port answers for that address, and what arrives is recognised on the first packets. Recognised: VXLAN, ERSPAN type II and III, GRE, GRE in Ethernet, IP in IP. De-tunnel then cuts the outer headers so everything downstream works on the inner frames.",
+        "A port that owns an address terminates a tunnel: the switch or router sends it the encapsulated traffic, the port answers for that address, and what arrives is recognised on the first packets. Recognised: VXLAN, ERSPAN type I, II and III, GRE, GRE in Ethernet, IP in IP. De-tunnel then cuts the outer headers so everything downstream works on the inner frames.",
       ),
     ),
     needsSpan,
