@@ -4,13 +4,14 @@ import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { appRoot } from "../../core/basics/approot.ts";
-import { statsOf } from "../../core/basics/diskquestions.ts";
+import { folderNames, statsOf } from "../../core/basics/diskquestions.ts";
 import type { Done } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Event } from "../../core/shared/reading.ts";
 import { wording } from "../../core/shared/wording.ts";
 import { typedPath } from "../../shell/typedpath.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
+import { nameFault } from "./filesinway.ts";
 import { saveFile } from "./savefile.ts";
 
 const SOURCE_WIDTH = 8;
@@ -97,6 +98,9 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
       } catch {
         // The device library refuses a folder that is not there, and says why.
       }
+      const there = await folderNames(directory).catch(() => []);
+      const error = nameFault(config, there, new Date());
+      if (error !== null) return { error };
       const answer = await host.capCall(id, "start", [{ ...config, directory }]);
       return answer ?? { error: wording("device gone") };
     },

@@ -143,6 +143,11 @@ describe("folders", () => {
     expect(existsSync(documents)).toBe(true);
     host = {};
     expect(await handlers().captureStart(5, config)).toEqual({ error: "device gone" });
+
+    writeFileSync(join(documents, "ring_00007.pcapng"), "");
+    const ring = { ...config, pattern: "ring_%N.pcapng", fileSize: 1000, loop: true };
+    const inWay = expect.stringContaining(": ring_00007.pcapng.");
+    expect(await handlers().captureStart(5, ring)).toEqual({ error: inWay });
   });
 });
 

@@ -1,26 +1,6 @@
-/** Examples of what the files will be called, and of the times they will cover. */
+/** The files' names as the plan has room for them, and the times that they will cover. */
 
-import { DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
-import { clockText, twoDigits } from "../../../core/shared/clocktext.ts";
-
-/** The name of the file with that number, if it were opened now. */
-export function exampleName(pattern: string, file: number, now: Date, localTime: boolean): string {
-  // the same wall clock, read as if it were UTC
-  const shift = localTime ? now.getTimezoneOffset() * 60_000 : 0;
-  const clock = new Date(now.getTime() - shift);
-  const year = String(clock.getUTCFullYear());
-  const fields = new Map([
-    ["%N", String(file).padStart(5, "0")],
-    ["%Y", year],
-    ["%y", year.slice(-2)],
-    ["%M", twoDigits(clock.getUTCMonth() + 1)],
-    ["%D", twoDigits(clock.getUTCDate())],
-    ["%H", twoDigits(clock.getUTCHours())],
-    ["%m", twoDigits(clock.getUTCMinutes())],
-    ["%s", twoDigits(clock.getUTCSeconds())],
-  ]);
-  return (pattern || DEFAULT_PATTERN).replace(/%[NYyMDHms]/g, (field) => fields.get(field) ?? "");
-}
+import { clockText } from "../../../core/shared/clocktext.ts";
 
 const shortened = (text: string) =>
   `${text.slice(0, Math.trunc(text.length / 2 - 1))}…${text.slice(Math.trunc(text.length / 2 + 2))}`;

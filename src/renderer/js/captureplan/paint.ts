@@ -1,9 +1,10 @@
 /** Draws a plan: a box for each file, what follows the last one, and the loop of a ring. */
 
+import { exampleName } from "../../../core/shared/capturename.ts";
 import { font } from "../chart/surface.ts";
 import { t } from "../i18n.ts";
 import { paletteColour } from "../ui/theme.ts";
-import { boundaryDate, clockLabel, exampleName, fitName } from "./names.ts";
+import { boundaryDate, clockLabel, fitName } from "./names.ts";
 import {
   type FileCount,
   filesOf,

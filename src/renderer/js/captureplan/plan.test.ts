@@ -1,5 +1,6 @@
 import { describe, expect, it } from "vitest";
-import { boundaryDate, clockLabel, exampleName, fitName } from "./names.ts";
+import { exampleName } from "../../../core/shared/capturename.ts";
+import { boundaryDate, clockLabel, fitName } from "./names.ts";
 import { filesOf, type PlanConfig, sizeLabel, summaryHtml, timeLabel } from "./plan.ts";
 import { fitSequence } from "./sequence.ts";
 
