@@ -1,7 +1,7 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import { simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
+import { simFail, simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
 import { bitstream } from "../../sim/images.ts";
 import type { HostProcess } from "../hostprocess.ts";
 import {
@@ -25,6 +25,8 @@ function image(version: number): string {
   return path;
 }
 
+const refuseQuestions = () => simFail("tap", "FirmwareUpdateGetProgress", -1, 4);
+
 describe("a firmware write", () => {
   test.each([
     ["told to quit", () => host.process.send({ kind: "quit" })],
@@ -36,6 +38,7 @@ describe("a firmware write", () => {
     const id = host.idOf(TAP);
     expect(await host.cap(id, "fwUpdateStart", image(495), 2)).toBe(true);
     await soon(() => expect(host.devices[0]?.updating).toBe(true));
+    refuseQuestions();
     const started = performance.now();
     host.process.kill("SIGINT");
     host.process.kill("SIGHUP");
@@ -101,9 +104,12 @@ describe("a firmware write", () => {
     await soon(() => expect(writer.devices).toHaveLength(1));
     expect(await writer.cap(id, "fwUpdateStart", image(495), 2)).toBe(true);
     await soon(() => expect(host.devices[0]).toMatchObject({ updatedElsewhere: true }));
+    const reached = simGet("tap", "violations");
+    refuseQuestions();
     const restart = host.call({ kind: "dev", id, method: "restart" });
     await expect(restart).rejects.toThrow("is being written");
     await soon(() => expect(host.devices[0]).toMatchObject({ updating: false }));
+    expect(simGet("tap", "violations")).toBe(reached);
   });
 
   test("that its host did not survive is told of by the next, which stores the type after it", async () => {

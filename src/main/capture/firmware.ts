@@ -4,6 +4,7 @@ import type { RecoveryState } from "../../core/shared/devices.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import type { UpdateProgress } from "../../core/shared/unitrecords.ts";
 import { api, onWorker } from "./library.ts";
+import { writeGoesOn, writeProgress } from "./writeprogress.ts";
 
 export type Flash = "fx3" | "fpga";
 
@@ -15,6 +16,12 @@ const SW_IMAGE = 1;
  * 0 a container of both firmwares, 1 a raw SW firmware image, 2 a raw HW firmware image.
  */
 export function firmwareUpdateStart(id: number, file: string, kind = SW_IMAGE): boolean {
+  const started = orderUpdate(id, file, kind);
+  if (started) writeGoesOn(id, 0);
+  return started;
+}
+
+function orderUpdate(id: number, file: string, kind: number): boolean {
   try {
     return api()?.fwUpdateStartEx(id, file, kind) === 0;
   } catch {
@@ -24,9 +31,8 @@ export function firmwareUpdateStart(id: number, file: string, kind = SW_IMAGE): 
 }
 
 export function firmwareUpdateProgress(id: number): UpdateProgress | null {
-  const progress: [number] = [0];
-  const ret = api()?.fwUpdateProgress(id, progress);
-  return ret === undefined ? null : { ret, progress: progress[0] };
+  const calls = api();
+  return calls ? writeProgress(id, calls.fwUpdateProgress) : null;
 }
 
 /**

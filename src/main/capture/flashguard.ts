@@ -11,6 +11,7 @@ import { RESULT } from "../../core/shared/results.ts";
 import { CHANGES } from "./calllog.ts";
 import { macText } from "./convert.ts";
 import { type Functions, type Native, noted, OPTIONAL, REQUIRED } from "./functions.ts";
+import { forgetWrite, writeProgress } from "./writeprogress.ts";
 
 const lock = unitLock("flash");
 
@@ -39,7 +40,8 @@ function saysWriting(id: number): boolean {
   const last = asked.get(id);
   const started = performance.now();
   if (last && started < last.until) return last.isWriting;
-  const isWriting = library?.fwUpdateProgress(id, [0]) === RESULT.AGAIN;
+  const isWriting =
+    library !== undefined && writeProgress(id, library.fwUpdateProgress).ret === RESULT.AGAIN;
   // A unit that is long in answering would else be asked this before each of its calls.
   const now = performance.now();
   asked.set(id, { until: now + Math.max(ASK_MS, now - started), isWriting });
@@ -63,6 +65,7 @@ function macOf(id: number): string | null {
 export function forgetUnit(id: number): void {
   met.delete(id);
   asked.delete(id);
+  forgetWrite(id);
 }
 
 const TURN_MS = 500;
