@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { Reading } from "../../core/shared/reading.ts";
+import { RESULT } from "../../core/shared/results.ts";
+import { noted } from "../capture/functions.ts";
 import * as capture from "../capture.ts";
 import { cableTestRuns, manualCableTest, maybeCableTest } from "./cabletest.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -15,6 +17,14 @@ vi.mock("../capture.ts", () => ({
 const GOOD = { status: [0, 0, 0, 0], lengthMeters: [3, 3, 3, 3] };
 const idle = [{ running: false }, { running: false }];
 
+/** An answer of the library, or none and its code for that. */
+const telling =
+  (answer: unknown, code = 0) =>
+  () => {
+    noted(code);
+    return answer as never;
+  };
+
 let entry: UnitEntry;
 let finish: (result: typeof GOOD | null) => void;
 
@@ -23,8 +33,9 @@ beforeEach(() => {
   vi.clearAllMocks();
   entry = { info: { opts: 0x20000, mac: "02:00:00:00:00:01" }, ddHandle: 0 } as UnitEntry;
   vi.mocked(capture.featuresGet).mockReturnValue({ InlineMode: 0 } as never);
-  vi.mocked(capture.pktGenStats).mockReturnValue(idle as never);
-  vi.mocked(capture.eeeStatus).mockReturnValue({ Local100BASETX: 0, Local1000BASET: 0 } as never);
+  vi.mocked(capture.pktGenStats).mockImplementation(telling(idle));
+  const eee = { Local100BASETX: 0, Local1000BASET: 0 };
+  vi.mocked(capture.eeeStatus).mockImplementation(telling(eee));
   vi.mocked(capture.cableTest1G).mockImplementation(
     () =>
       new Promise((resolve) => {
@@ -112,6 +123,21 @@ test("energy-efficient Ethernet on one port leaves the other its test", async ()
   await checks(5, 2, 2);
   expect(tested()).toEqual([1]);
 });
+
+test.each([
+  ["generators", () => vi.mocked(capture.pktGenStats)],
+  ["energy-efficient Ethernet", () => vi.mocked(capture.eeeStatus)],
+])(
+  "no test while the question for %s is refused; a unit that lacks it is tested",
+  async (_, ask) => {
+    ask().mockImplementation(telling(null, RESULT.FAILED));
+    await checks(5, 2, 5);
+    expect(tested()).toEqual([]);
+    ask().mockImplementation(telling(null, RESULT.UNSUPPORTED));
+    await check(2, 5);
+    expect(tested()).toEqual([0]);
+  },
+);
 
 test("a test by hand, also one begun while the handle is looked up, postpones the automatic one", async () => {
   entry.ddHandle = null;

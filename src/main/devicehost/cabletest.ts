@@ -7,6 +7,7 @@ import * as memcapture from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { BOTH, type PerPort, type PortIndex } from "../../core/shared/ports.ts";
 import type { CableTestReading, Reading } from "../../core/shared/reading.ts";
+import { wasRefused } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
 
@@ -76,7 +77,7 @@ export async function maybeCableTest(entry: UnitEntry, { rj45 }: Reading): Promi
   });
   // The link, or a test by hand, may have changed its mind during the wait.
   if (handle === null || cableTestRuns(entry) || !mayTakePhy(handle)) return;
-  const port = wanted().find((candidate) => !savesEnergy(handle, candidate));
+  const port = wanted().find((candidate) => !maySaveEnergy(handle, candidate));
   if (port !== undefined) await runTest(cable, handle, port);
 }
 
@@ -88,18 +89,22 @@ function isDue(cable: AutomaticTests, port: PortIndex): boolean {
   );
 }
 
-/** The test takes the PHY away for about ten seconds. */
+/**
+ * The test takes the PHY away for about ten seconds: not while a question is refused that might speak
+ * against it.
+ */
 function mayTakePhy(handle: number): boolean {
   const features = capture.featuresGet(handle);
   // An inline tap must react to its PHY at once.
   if (!features || features.InlineMode === 1) return false;
-  return !capture.pktGenStats(handle)?.some(({ running }) => running);
+  const generators = capture.pktGenStats(handle);
+  return !wasRefused() && !generators?.some(({ running }) => running);
 }
 
 /** Energy-efficient Ethernet is a port's own, and no reason to pass over the other one. */
-function savesEnergy(handle: number, port: PortIndex): boolean {
+function maySaveEnergy(handle: number, port: PortIndex): boolean {
   const eee = capture.eeeStatus(handle, port);
-  return eee?.Local100BASETX === 1 || eee?.Local1000BASET === 1;
+  return wasRefused() || eee?.Local100BASETX === 1 || eee?.Local1000BASET === 1;
 }
 
 async function runTest(cable: AutomaticTests, handle: number, port: PortIndex): Promise<void> {
