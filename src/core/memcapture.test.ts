@@ -4,11 +4,13 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { until } from "../../test/until.ts";
+import { last } from "../main/capture/functions.ts";
 import * as capture from "../main/capture.ts";
 import * as lock from "./capturelock.ts";
 import * as memcapture from "./memcapture.ts";
+import { RESULT } from "./shared/results.ts";
 
 /**
  * A unit that answers under one handle, writes down what it is told and when, and hands over the
@@ -133,6 +135,25 @@ test("over running traffic the first bytes read begin with a whole block", async
     await memcapture.memStop(one);
     await memcapture.memStart(one);
   }
+});
+
+test("a stream is gone once its reads have been refused for a while, or at any other code", async () => {
+  const one = entry();
+  await memcapture.memStart(one);
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+    last.code = 0;
+  });
+  const read = (code: number) => {
+    unit.handle = code === 0 ? 0 : null;
+    last.code = code;
+    vi.advanceTimersByTime(1000);
+    return memcapture.memRead(one)?.length;
+  };
+  const { FAILED, NO_DEVICE } = RESULT;
+  const codes = [FAILED, FAILED, 0, FAILED, FAILED, FAILED, FAILED, 0, FAILED, NO_DEVICE];
+  expect(codes.map(read)).toEqual([0, 0, 0, 0, 0, 0, undefined, 0, 0, undefined]);
 });
 
 test("those who ask for a new unit's handle at once share one look at the units", async () => {

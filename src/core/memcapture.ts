@@ -4,6 +4,7 @@
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
+import { patience, wasRefused } from "../main/capture/refusals.ts";
 import * as capture from "../main/capture.ts";
 import type { Device } from "../main/device/index.ts";
 import { inOrder } from "./basics/inorder.ts";
@@ -167,6 +168,7 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
 async function emptied(unit: CaptureUnit, handle: number): Promise<true> {
   await discardBuffered(handle, unit.info.mac);
   heads.set(unit, NOTHING);
+  outages.set(unit, patience(REFUSED_MS));
   return true;
 }
 
@@ -291,10 +293,16 @@ export function memAbandon(unit: CaptureUnit): void {
 const heads = new WeakMap<CaptureUnit, Buffer>();
 const NOTHING = Buffer.alloc(0);
 
+const REFUSED_MS = 3000;
+/** Whether the reads of a capture have been refused for so long that there is none any more. */
+const outages = new WeakMap<CaptureUnit, ReturnType<typeof patience>>();
+
 /** The bytes since the last read, empty when none wait, null when there is no stream for us. */
 export function memRead(unit: CaptureUnit): Buffer | null {
   if (preempted(unit) || !hasHandle(unit.ddHandle)) return null;
   const bytes = capture.memGet(unit.ddHandle);
+  const isOver = outages.get(unit)?.(wasRefused());
+  if (wasRefused() && isOver === false) return NOTHING;
   const head = heads.get(unit);
   if (!head || !bytes?.length) return bytes;
   const joined = Buffer.concat([head, bytes]);
