@@ -19,6 +19,8 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
   const id = context.deviceId();
   let counted: Counted | null = null;
   let polledAt = Number.NEGATIVE_INFINITY;
+  /** The firmware that was seen to know of such runs, with or without a timing board. */
+  let known: number | null = null;
 
   function noteOf({ aligned, taken, missed }: GeneratorPps): string {
     const last = counted ?? { taken, missed, sent: 0, lost: 0 };
@@ -30,13 +32,14 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
       : t("looking for the second…");
   }
 
-  /** Answers whether the unit's firmware knows of such runs, with or without a timing board. */
-  async function poll(): Promise<boolean> {
+  async function poll(): Promise<void> {
     polledAt = performance.now();
     const pps = await kelvane.pktgenPps(id);
+    const { fpga } = state.now;
+    if (!pps && known === fpga) return; // a refused question tells nothing
+    known = pps && fpga;
     const ppsShown = pps !== null && has(context.device(), OPT.GPS);
     state.change({ ppsShown, ppsNote: ppsShown && pps.enabled ? noteOf(pps) : "" });
-    return pps !== null;
   }
 
   return {
@@ -51,10 +54,10 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
 
     /** Sets up what the page shows. Answers why the unit cannot start so; null when it can. */
     async apply(): Promise<string | null> {
-      const known = await poll();
+      await poll();
       const { ppsShown, pps, ppsLead } = state.now;
       if (!ppsShown) {
-        if (known) await kelvane.pktgenPpsSet(id, false, 0);
+        if (known !== null) await kelvane.pktgenPpsSet(id, false, 0);
         return null;
       }
       if ((await kelvane.pktgenPpsSet(id, pps !== "off", ppsLead)) !== true) {

@@ -209,6 +209,10 @@ it("runs start on the second, which the timestamps follow, and are counted past 
   vi.useRealTimers();
   engine.follow();
   await vi.waitFor(() => expect(state.now.ppsNote).toContain("609 seconds sent"));
+  answers.pktgenPps = null; // refused: the unit has them all the same
+  expect(await engine.start()).toBeNull();
+  expect(calls.findLast((call) => call.startsWith("pktgenPpsSet"))).toBe("pktgenPpsSet true -40");
+  answers.pktgenPps = pps;
   unit.opts = 0x40; // the board is gone: nothing to align with
   expect(await engine.start()).toBeNull();
   expect(calls).toContain("pktgenPpsSet false 0");
