@@ -259,6 +259,7 @@ export interface BridgeMethods {
     withFrames: boolean,
   ): boolean | null;
   pktgenProfile(id: number, profile: GeneratorProfile): boolean | null;
+  pktgenProfileGet(id: number): GeneratorProfile | null;
   pktgenStart(id: number, port: number, gapWords: number, count: number): boolean | null;
   pktgenStop(id: number, port: number): boolean | null;
   pktgenRoute(id: number, mask: number): boolean | null;
@@ -552,6 +553,7 @@ const ROUTES = {
     bytesIn: { frames: "records" },
   },
   pktgenProfile: change("pktgenProfileSet", "profile"),
+  pktgenProfileGet: read("pktgenProfileGet"),
   pktgenStart: {
     ...change("pktgenStart", "port", "gapWords", "count"),
     event: wording("Generator started"),

@@ -246,6 +246,10 @@ export interface GeneratorProfile {
   jitterRunHi: number;
 }
 
+/** Whether the unit spaces the frames by it, whatever gaps it is given. */
+export const isProfiled = ({ mode, rateDomain, oscillate }: GeneratorProfile): boolean =>
+  mode !== 0 || rateDomain !== 0 || oscillate !== 0;
+
 /** Runs of the generator that start on the second of the PPS. */
 export interface GeneratorPps {
   enabled: boolean;

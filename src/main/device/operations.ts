@@ -15,7 +15,7 @@ const { typeFilter, setTypeFilter, saveTypeFilter, savedTypeFilter } = filters;
 const { fieldFilter, setFieldFilter, saveFieldFilter, savedFieldFilter } = filters;
 const { dpi, setDpi, saveDpi, savedDpi } = filters;
 const { pktgenLoad, pktgenStart, pktgenStop, pktgenStatus, pktgenRoute, pktgenRouteGet } = pktgen;
-const { pktgenPps, pktgenPpsSet, pktgenProfileSet } = pktgen;
+const { pktgenPps, pktgenPpsSet, pktgenProfileSet, pktgenProfileGet } = pktgen;
 const { sfpDom, sfpRead, sfpModule } = sfp;
 
 /** The operations that the window may call by name; their arguments are the window's to get right. */
@@ -53,6 +53,7 @@ export const OPERATIONS = operations<"dev", Device>({
   pktgenStart,
   pktgenStop,
   pktgenProfileSet,
+  pktgenProfileGet,
   pktgenStatus,
   sfpDom,
   sfpRead,

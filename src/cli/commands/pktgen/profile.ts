@@ -7,7 +7,7 @@ import {
   ratePercentForIndex,
 } from "../../../core/shared/pacing.ts";
 import { SHAPE } from "../../../core/shared/shapewalk.ts";
-import type { GeneratorProfile } from "../../../core/shared/unitrecords.ts";
+import { type GeneratorProfile, isProfiled } from "../../../core/shared/unitrecords.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief, report, undone } from "../../answers.ts";
@@ -55,18 +55,14 @@ const swingText = ({ oscillate, oscLoWords, oscHiWords }: GeneratorProfile) =>
       ? `, gap swinging ${oscLoWords}-${oscHiWords} words`
       : ", gap alternating either side of the mean";
 
-const isOn = ({ mode, rateDomain, oscillate }: GeneratorProfile): boolean =>
-  mode !== 0 || rateDomain !== 0 || oscillate !== 0;
-
-/** Whether the unit spaces the frames by itself, whatever gaps it is given. */
-function isProfiled({ unit }: Generator): boolean {
+function hasProfile({ unit }: Generator): boolean {
   const held = capture.pktgenProfileGet(unit.handle);
-  return held !== null && isOn(held);
+  return held !== null && isProfiled(held);
 }
 
 /** A profile stays in the unit, also the one that the Manager's page has sent last. */
 export function tellProfile(generator: Generator): void {
-  if (!isProfiled(generator)) return;
+  if (!hasProfile(generator)) return;
   console.error("the unit's traffic profile sets the gaps, not these: see 'pktgen profile'");
 }
 
@@ -74,7 +70,7 @@ export const STILL_PROFILED = "the device would not end its traffic profile";
 
 /** For a share of the link, which would not hold. Answers whether there is no profile any more. */
 export function endProfile(generator: Generator): boolean {
-  if (!isProfiled(generator)) return true;
+  if (!hasProfile(generator)) return true;
   const ended = device.pktgenProfileSet(generator.device, device.NO_PROFILE);
   if (ended) console.error("the unit's traffic profile has ended for this");
   return ended;
@@ -82,7 +78,7 @@ export function endProfile(generator: Generator): boolean {
 
 function profileText(held: GeneratorProfile): string {
   const { mode, rateDomain, frameBytes, stepEighths, jitterWords } = held;
-  if (!isOn(held)) return `Traffic profile : ${OFF}`;
+  if (!isProfiled(held)) return `Traffic profile : ${OFF}`;
   const frames = rateDomain ? ` (frames of ${frameBytes} bytes on the wire)` : "";
   const runs = `${held.jitterRunLo || 1}-${held.jitterRunHi || 1}`;
   const jitter =

@@ -1,5 +1,6 @@
 /** Keeps the unit's profile as the page shows it. */
 
+import type { GeneratorProfile } from "../../../../core/shared/unitrecords.ts";
 import type { PacketGen } from "./parts.ts";
 import { profileOf } from "./profile.ts";
 
@@ -21,17 +22,17 @@ export function createProfileSender({
   let refused = false;
   let sent = false;
   let sending: Promise<void> | null = null;
-  let outdated = false;
+  let next: GeneratorProfile | null = null;
 
   async function transmit(): Promise<void> {
-    do {
-      outdated = false;
-      const profile = profileOf(state.now);
+    while (next) {
+      const profile = next;
+      next = null;
       // without a frame, a share of the link is no gap
       const means = !profile.rateDomain || profile.frameBytes > 0;
       sent ||= means;
       refused = means && (await kelvane.pktgenProfile(context.deviceId(), profile)) !== true;
-    } while (outdated);
+    }
   }
 
   return {
@@ -46,7 +47,7 @@ export function createProfileSender({
     },
 
     send() {
-      outdated = true;
+      next = profileOf(state.now);
       sending ??= transmit().finally(() => {
         sending = null;
       });

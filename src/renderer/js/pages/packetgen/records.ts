@@ -101,6 +101,8 @@ export interface PacketGenState extends Settings, Selection, EngineState {
   readonly done: boolean;
   /** The traffic shaping card is there. */
   readonly expert: boolean;
+  /** The shape that was last made in that card: not undone, read from a file or switched off. */
+  readonly typedShape: Shaping | null;
 }
 
 export const NO_SELECTION: Selection = { sel: new Set(), anchor: -1, cursor: -1 };

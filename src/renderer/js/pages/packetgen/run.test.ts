@@ -3,7 +3,7 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Bridge, BridgeMethod } from "../../../../core/shared/bridge.ts";
 import type { PageContext } from "../../types.ts";
-import { NO_SHAPING } from "./records.ts";
+import { NO_SHAPING, type PacketGenState, type Shaping } from "./records.ts";
 import { createEngine } from "./run.ts";
 import { createState } from "./state.ts";
 import { row } from "./testing.ts";
@@ -158,26 +158,60 @@ it("says who has the generator when neither a list nor a stop gets through", asy
   expect(state.now.message).toMatch(/^The device stopped answering/);
 });
 
-it("stops before another shape would bring a load that the page does not show", async () => {
+it("a running engine follows what is typed in the shaping card, and stops before any other shape", async () => {
   const { state, engine } = open();
-  const [off, flat] = [NO_SHAPING, { ...NO_SHAPING, mode: "flat" as const }];
-  state.change({ frames: [row(60)], shaping: flat });
-  const settled = async (changes: Parameters<typeof state.change>[0]) => {
+  const flat: Shaping = { ...NO_SHAPING, mode: "flat", min: "1" };
+  const typed = (shaping: Shaping) => ({ shaping, typedShape: shaping });
+  const profile = { mode: 4, rateDomain: 1, oscillate: 1 };
+  const settled = async (changes: Partial<PacketGenState>, held: unknown = profile) => {
+    state.change({ frames: [row(60)], shaping: flat, fpga: 490, running: false });
+    await engine.start();
+    answers.pktgenProfileGet = held;
     state.change(changes);
-    return [await engine.settle(), state.now.running];
+    return [await engine.settle(), state.now.running, state.now.message.slice(0, 25)];
   };
-  await engine.start();
-  expect(await settled({ shaping: off })).toEqual([true, true]);
-  expect(await settled({ shaping: flat, gap: 1_562_500 })).toEqual([true, true]);
+  const goesOn = [true, true, ""];
+  const stops = [true, false, "The generator has stopped"];
+  const sweep: Shaping = { ...flat, mode: "sweep", max: "5" };
+  expect(await settled({ speedCur: [true, true] })).toEqual(goesOn);
+  expect(await settled(typed(sweep))).toEqual(goesOn);
+  state.change(typed({ ...sweep, min: "2" }));
+  expect([await engine.settle(), state.now.running]).toEqual([true, true]);
+  expect(await settled({ shaping: { ...flat, min: "100" } })).toEqual(stops); // undone, or a file's
+  expect(await settled(typed({ ...sweep, domain: "gap" }))).toEqual(stops);
+  expect(await settled({ ...typed(sweep), frames: [row(1500)] })).toEqual(stops);
+  expect(await settled({ shaping: NO_SHAPING })).toEqual(stops);
+  expect(await settled({ shaping: NO_SHAPING }, null)).toEqual(stops);
+  expect(
+    await settled({ shaping: NO_SHAPING }, { ...profile, mode: 0, rateDomain: 0, oscillate: 0 }),
+  ).toEqual(goesOn); // a script's run
+  expect(await settled(typed(flat))).toEqual(goesOn);
+
   answers.pktgenStop = false;
   answers.pktgenStatus = { running: true, sent: 5 };
-  expect(await settled({ shaping: off })).toEqual([false, true]);
-  answers.pktgenStop = true;
-  expect(await settled({})).toEqual([true, false]);
-  expect(state.now.message).toMatch(/^The generator has stopped/);
-  state.change({ shaping: flat });
+  expect(await settled({ shaping: NO_SHAPING })).toEqual([
+    false,
+    true,
+    "The device refused the ch",
+  ]);
+});
+
+it("a shape that is taken off while the engine starts does not let it start without one", async () => {
+  const { state, engine } = open();
+  const shaping: Shaping = { ...NO_SHAPING, mode: "flat" };
+  state.change({ frames: [row(60)], shaping, fpga: 490 });
+  let settled: Promise<boolean> | null = null;
+  answers.pktgenRoute = () => {
+    state.change({ shaping: NO_SHAPING });
+    settled = engine.settle();
+    return true;
+  };
   await engine.start();
-  expect(await settled({ frames: [row(1500)] })).toEqual([true, false]);
+  expect([await settled, calls.slice(-2), state.now.running]).toEqual([
+    true,
+    ["pktgenProfileGet", "pktgenStop 0"],
+    false,
+  ]);
 });
 
 it("runs start on the second, which the timestamps follow, and are counted past 256", async () => {

@@ -5,13 +5,15 @@
 
 import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { Reading } from "../../../../core/shared/reading.ts";
-import type { SentFrame } from "../../genplan/config.ts";
+import { isProfiled } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { pause } from "../../pause.ts";
 import { descriptorsOf } from "./descriptors.ts";
 import { firstPort, meanWire, outgoing } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";
 import { createPps } from "./pps.ts";
+import { hasShapes } from "./profile.ts";
+import type { PacketGenState, Shaping } from "./records.ts";
 import { overflowOf } from "./rows.ts";
 import { sendable } from "./timing.ts";
 
@@ -39,8 +41,8 @@ export function createEngine(
   let asking: Promise<boolean> | null = null;
   /** Under which the event log has the start; null for one that this page has not seen. */
   let startedPort: PortIndex | null = null;
-  /** What the running engine sends, edited on the page or not; null while none runs. */
-  let started: readonly SentFrame[] | null = null;
+  /** What the running engine goes by, whatever the page shows since; null while none runs. */
+  let run: Run | null = null;
 
   async function readMode(): Promise<void> {
     const features = await kelvane.featuresGet(id);
@@ -82,13 +84,14 @@ export function createEngine(
     if (sendable(frames).length === 0) return t("No frame is ticked to be sent.");
     const refusal = await load();
     if (refusal !== null) return refusal;
-    const { route, gap, count } = state.now;
+    const loaded = state.now;
+    const { route, gap, count } = loaded;
     if ((await kelvane.pktgenRoute(id, route)) !== true) return t(REFUSED);
     const unaligned = await pps.apply();
     if (unaligned !== null) return unaligned;
     startedPort = firstPort({ route });
     if ((await kelvane.pktgenStart(id, startedPort, gap, count)) !== true) return t(REFUSED);
-    started = outgoing(state.now);
+    run = runOf(loaded);
     state.change({ running: true, sent: 0 });
     return null;
   }
@@ -117,6 +120,14 @@ export function createEngine(
       asking = null;
     });
     return asking;
+  }
+
+  /** None is wanted, and none there: also beside another program's run, which then goes on. */
+  async function hasNoShape(now: PacketGenState): Promise<boolean> {
+    if (now.shaping.mode !== "off") return false;
+    if (!hasShapes(now)) return true;
+    const held = await kelvane.pktgenProfileGet(id);
+    return held !== null && !isProfiled(held);
   }
 
   return {
@@ -149,16 +160,17 @@ export function createEngine(
     stop,
 
     /**
-     * Before the unit gets another shape: it counts by the frames on the page, and without one the
-     * gaps are in charge that the engine was started with. Where those were edited since, the load
-     * would be one that nobody sees: the engine stops. Answers whether the shape may change.
+     * Before the unit gets another shape: where that could be another load than anybody meant to
+     * send, the engine stops. Answers whether the shape may change.
      */
     async settle(): Promise<boolean> {
-      const { running, shaping } = state.now;
-      if (!running || !started) return true;
-      const basis = (frames: readonly SentFrame[]) =>
-        shaping.mode === "off" ? frames.map(({ gap }) => gap).join() : meanWire(frames);
-      if (basis(started) === basis(outgoing(state.now))) return true;
+      if (!state.now.pushing) await starting; // else it is the start that gives the shape
+      const { now } = state;
+      if (!now.running || !run) return true;
+      if (follows(run, now) || (await hasNoShape(now))) {
+        run = { ...run, shaping: now.shaping };
+        return true;
+      }
       await stop();
       if (state.now.running) return false;
       state.change({ message: t(STOPPED) });
@@ -180,11 +192,35 @@ export function createEngine(
     /** Once a second while the page is shown. */
     follow(): void {
       // one that another program started, or this page in an earlier life, is taken as shown
-      started = state.now.running ? (started ?? outgoing(state.now)) : null;
+      run = state.now.running ? (run ?? runOf(state.now)) : null;
       if (!state.now.pushing) void sync();
       void pps.poll();
     },
   };
+}
+
+interface Run {
+  readonly shaping: Shaping;
+  /** By which the unit makes gaps of the shape's bounds. */
+  readonly meanWire: number;
+}
+
+const runOf = (now: PacketGenState): Run => ({
+  shaping: now.shaping,
+  meanWire: meanWire(outgoing(now)),
+});
+
+/**
+ * Whether the page's shape is one that a running engine takes over: its own, or what became of it
+ * in the shaping card while one stays on and its bounds in the same unit. Without a shape, the gaps
+ * are in charge that nobody had a reason to set: most often the whole link.
+ */
+function follows({ shaping: before, meanWire }: Run, now: PacketGenState): boolean {
+  const { shaping, typedShape } = now;
+  if (shaping.mode === "off" || before.mode === "off") return shaping.mode === before.mode;
+  const isOwn = shaping === before;
+  const isTyped = shaping === typedShape && shaping.domain === before.domain;
+  return (isOwn || isTyped) && meanWire === runOf(now).meanWire;
 }
 
 /** The old record, unless the new one says something else. */

@@ -127,7 +127,9 @@ export function changesFrom(
   const record = objectOf(saved);
   const rows = Array.isArray(record.frames) ? record.frames : [];
   const frames = rows.map(rowFrom).filter((row) => row !== null);
-  const shaping = shapingFrom(objectOf(record.shaping));
+  const told = shapingFrom(objectOf(record.shaping));
+  // a new record would be another shape, and the unit be given it
+  const shaping = JSON.stringify(told) === JSON.stringify(now.shaping) ? now.shaping : told;
   return {
     ...(frames.length > 0 && settingsFrom(record, now)),
     ...NO_SELECTION,

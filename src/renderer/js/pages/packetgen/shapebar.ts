@@ -36,8 +36,10 @@ export function createShapeBar(
   { state }: Pick<PacketGen, "state">,
   note: HTMLElement,
 ): HTMLElement {
-  const change = (shaping: Partial<ShapingTexts>) =>
-    state.change({ shaping: reshaped(state.now.shaping, shaping) });
+  function change(texts: Partial<ShapingTexts>): void {
+    const shaping = reshaped(state.now.shaping, texts);
+    state.change({ shaping, typedShape: shaping });
+  }
   const choice = (name: "mode" | "domain" | "step", options: readonly Option[]) =>
     select(options, null, (value) => change({ [name]: value }));
   function box(name: "min" | "max" | "jitter" | "runLo" | "runHi", [min, max]: Limits) {

@@ -137,6 +137,15 @@ it("gives back the very rows, with the rest of a cycle that no storage keeps", (
 
 const shaping = { ...NO_SHAPING, mode: "sweep", max: "7" } as const;
 
+it("what is undone in the rows alone leaves the traffic's shape the same record", () => {
+  const state = open();
+  state.change({ frames: [row(60)], expert: true, shaping });
+  paint();
+  state.change({ frames: [row(61)] });
+  state.undo();
+  expect([sizes(state), state.now.shaping === shaping]).toEqual([[60], true]);
+});
+
 it("no traffic shape is there without its card: it stays off at a start, and else brings it", () => {
   const state = open();
   state.change({ expert: true, shaping });

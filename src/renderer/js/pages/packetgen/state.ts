@@ -87,6 +87,7 @@ export function createState(context: PageContext): StateStore {
     message: "",
     done: false,
     expert: expertAtStart(),
+    typedShape: null,
   };
   /** The list as it was last kept. */
   let cfg = savedText(now);

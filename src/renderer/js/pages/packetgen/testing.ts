@@ -22,6 +22,6 @@ export const pageOf = (
   more: Partial<PacketGenState> = {},
 ): PacketGenState => ({
   ...{ ...DEFAULT_SETTINGS, ...NO_SELECTION, ...UNSEEN, frames, sel: new Set(selected) },
-  ...{ fileLabel: "", message: "", done: false, expert: false },
+  ...{ fileLabel: "", message: "", done: false, expert: false, typedShape: null },
   ...more,
 });
