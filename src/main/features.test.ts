@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { noteDetector, notedDetector } from "../core/detectornotes.ts";
 import type { DetectorStatus } from "../core/shared/microburst.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 import * as features from "./features.ts";
@@ -9,9 +10,17 @@ const unit = vi.hoisted(() => ({
   detectors: [false, false],
   switched: 0,
   refuses: false,
+  isCaptured: false,
+}));
+
+vi.mock("../core/memcapture.ts", () => ({
+  hasHandle: () => true,
+  isCaptured: () => unit.isCaptured,
 }));
 
 vi.mock("./device/index.ts", () => ({
+  REG: {},
+  fpgaPeek: () => [unit.mask],
   featureMask(_device: unknown, raise: number, clear = 0) {
     const wanted = (unit.mask & ~clear) | raise;
     if (wanted !== unit.mask) unit.detectors = [true, true];
@@ -37,6 +46,7 @@ const status = (...enabled: boolean[]) =>
 beforeEach(() => {
   mac = `unit ${macs++}`;
   Object.assign(unit, { mask: 0x25, detectors: [false, false], switched: 0, refuses: false });
+  unit.isCaptured = false;
 });
 
 test("a port's detector runs alone, and the function rests when none is watched", () => {
@@ -85,9 +95,44 @@ test("the choice is put back after the unit has changed it", () => {
   expect(entry.features).toEqual({ microburst: [false, true] });
 
   unit.detectors = [true, true];
-  unit.switched = 0;
-  features.restore(entry);
-  expect([unit.detectors, unit.switched]).toEqual([[false, true], 1]);
+  features.setFunctions(entry, 0x10);
+  expect(unit.detectors).toEqual([false, true]);
+});
+
+test("a click on one port leaves alone what is recorded of the other, and what a script watches", () => {
+  const clickA = () => features.set(found(), "microburst", 0, true);
+  // a capture's start turned both on, and nobody had chosen
+  unit.detectors = [true, true];
+  unit.isCaptured = true;
+  expect(clickA()).toEqual({ microburst: [true, true] });
+
+  mac = "watched by a script";
+  Object.assign(unit, { detectors: [false, true], isCaptured: false });
+  noteDetector(mac, 1, true);
+  expect(clickA()).toEqual({ microburst: [true, true] });
+  // the click is the newest choice now
+  expect(notedDetector(mac, 1)).toBe(null);
+
+  mac = "without power since the script";
+  Object.assign(unit, { detectors: [false, false] });
+  noteDetector(mac, 1, true);
+  expect(clickA()).toEqual({ microburst: [true, false] });
+});
+
+test("what a script sets after a click is the newest choice, and none where nobody clicked", () => {
+  const entry = found();
+  noteDetector(mac, 1, true);
+  expect(features.quiet(entry)).toEqual({ microburst: [false, false] });
+  expect(features.reconcile(entry, status(false, false))).toEqual(status(false, false));
+
+  features.set(entry, "microburst", 0, true);
+  unit.detectors = [true, true];
+  noteDetector(mac, 1, true);
+  expect(features.reconcile(entry, status(true, true))).toEqual(status(true, true));
+  expect(features.stateOf(entry)).toEqual({ microburst: [true, true] });
+  noteDetector(mac, 0, false);
+  expect(features.reconcile(entry, status(true, true))).toEqual(status(false, true));
+  expect(features.set(entry, "microburst", 1, false)).toEqual({ microburst: [false, false] });
 });
 
 test("a choice that the unit refuses is none, and the status tells what it does", () => {

@@ -4,13 +4,16 @@
  * is put back after every such event, also when the unit comes back after a drop-out.
  */
 
+import { forgetDetectors, notedDetector } from "../core/detectornotes.ts";
+import { hasHandle, isCaptured } from "../core/memcapture.ts";
 import type { HostOperation, HostOperations } from "../core/shared/bridge.ts";
 import type { DetectorChoice, DetectorStatus } from "../core/shared/microburst.ts";
-import { BOTH, type PerPort } from "../core/shared/ports.ts";
+import { BOTH, type PerPort, type PortIndex } from "../core/shared/ports.ts";
+import { insist } from "./capture/refusals.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 
-type Unit = Pick<UnitEntry, "device" | "info" | "features">;
+type Unit = Pick<UnitEntry, "device" | "info" | "features" | "ddHandle">;
 
 // Functions in the unit's mask; the other bits belong to others.
 const STATISTICS = 0x01;
@@ -19,11 +22,15 @@ const DETECTORS = 0x02;
 /** The choice per unit, by its MAC: it outlives the unit's entry. */
 const wanted = new Map<string, PerPort<boolean>>();
 
-function wantedOf(unit: Unit): PerPort<boolean> | undefined {
-  return unit.info.mac === null ? undefined : wanted.get(unit.info.mac);
+/** What `kelvane-cmd` has set since the last click is the newest choice. */
+function wantedOf({ info: { mac } }: Unit): PerPort<boolean> | undefined {
+  const choice = mac === null ? undefined : wanted.get(mac);
+  return choice && [notedDetector(mac, 0) ?? choice[0], notedDetector(mac, 1) ?? choice[1]];
 }
 
 export function stateOf(unit: Unit): DetectorChoice {
+  const choice = wantedOf(unit);
+  if (choice) unit.features = { microburst: choice };
   unit.features ??= { microburst: [false, false] };
   return unit.features;
 }
@@ -39,44 +46,69 @@ export const set: HostOperation<"featureSet", Unit> = (unit, feature, port, on) 
 
 /** False when the unit refuses: then all stays as it was. */
 function setDetector(unit: Unit, port: number, on: boolean): DetectorChoice | false {
-  const state = stateOf(unit);
-  const [a, b] = state.microburst;
-  const choice: PerPort<boolean> = port ? [a, Boolean(on)] : [Boolean(on), b];
+  const { mac } = unit.info;
+  const known = stateOf(unit).microburst;
+  const choice: PerPort<boolean> = port
+    ? [asUsed(unit, 0) ?? known[0], Boolean(on)]
+    : [Boolean(on), asUsed(unit, 1) ?? known[1]];
 
   if (on) device.featureMask(unit.device, DETECTORS);
-  const taken = switchBoth(unit, choice)[port ? 1 : 0];
+  const taken = BOTH.map((each) => turn(unit, each, choice[each]))[port ? 1 : 0] === true;
   if (taken) {
-    state.microburst = choice;
-    if (unit.info.mac !== null) wanted.set(unit.info.mac, [...choice]);
+    unit.features = { microburst: choice };
+    if (mac !== null) wanted.set(mac, choice);
+    forgetDetectors(mac);
   }
+  const state = stateOf(unit);
   if (!state.microburst.includes(true)) device.featureMask(unit.device, 0, DETECTORS);
   return taken && state;
 }
 
-const switchBoth = ({ device: unit }: Unit, [a, b]: PerPort<boolean>): PerPort<boolean> => [
-  device.microburstEnable(unit, 0, a),
-  device.microburstEnable(unit, 1, b),
-];
+/**
+ * Whether the port that was not clicked is on, where a capture may record its bursts or a script has
+ * set it: that goes on. Elsewhere the choice counts, since the unit turns on both.
+ */
+function asUsed(unit: Unit, port: PortIndex): boolean | undefined {
+  const { mac } = unit.info;
+  const isUsed =
+    notedDetector(mac, port) !== null ||
+    (hasHandle(unit.ddHandle) && isCaptured(mac, unit.ddHandle));
+  return isUsed ? isOn(unit, port) : undefined;
+}
+
+/** Undefined when the unit does not say. */
+const isOn = ({ device: unit }: Unit, port: PortIndex): boolean | undefined =>
+  insist(() => device.microburst(unit, port, false))?.enabled;
+
+const turn = ({ device: unit }: Unit, port: PortIndex, on: boolean): boolean =>
+  insist(() => device.microburstEnable(unit, port, on));
 
 /** Looks at a unit just found: nothing is turned on that nobody asked for. */
 export function quiet(unit: Unit): DetectorChoice {
   const choice = wantedOf(unit);
   // A unit that started anew holds the detectors in reset.
-  device.featureMask(unit.device, choice?.includes(true) ? DETECTORS : 0, STATISTICS);
-  const found = BOTH.map((port) => device.microburst(unit.device, port, false)?.enabled ?? false);
-  for (const [port, on] of choice?.entries() ?? []) {
-    if (found[port] !== on) device.microburstEnable(unit.device, port, on);
+  setFunctions(unit, choice?.includes(true) ? DETECTORS : 0, STATISTICS);
+  const found: PerPort<boolean> = [isOn(unit, 0) ?? false, isOn(unit, 1) ?? false];
+  for (const port of choice ? BOTH : []) {
+    if (choice && found[port] !== choice[port]) turn(unit, port, choice[port]);
   }
-  const [a = false, b = false] = choice ?? found;
-  unit.features = { microburst: [a, b] };
+  unit.features = { microburst: choice ?? found };
   return unit.features;
 }
 
-/** Puts the choice back after the unit has turned both detectors on. */
-export function restore(unit: Unit): void {
-  for (const [port, on] of wantedOf(unit)?.entries() ?? []) {
-    if (!on) device.microburstEnable(unit.device, port, false);
-  }
+/**
+ * Raises and lowers functions of the unit, which turns both detectors on: one that was off, or was
+ * chosen to be, is off afterwards.
+ */
+export function setFunctions(unit: Unit, raise: number, lower = 0): boolean {
+  const mask = device.fpgaPeek(unit.device, device.REG.FEATURES)?.[0];
+  if (mask === undefined) return false;
+  if ((raise & ~mask) === 0 && (lower & mask) === 0) return true;
+  const choice = wantedOf(unit);
+  const off = BOTH.filter((port) => choice?.[port] === false || isOn(unit, port) === false);
+  if (!device.featureMask(unit.device, raise, lower)) return false;
+  for (const port of off) turn(unit, port, false);
+  return true;
 }
 
 /** Puts the choice back where the unit has changed it, and corrects the status to match. */
@@ -91,6 +123,6 @@ export function reconcile(
     if (!found || found.enabled === on) continue;
     if (device.microburstEnable(unit.device, port, on)) found.enabled = on;
   }
-  unit.features = { microburst: [...choice] };
+  unit.features = { microburst: choice };
   return status;
 }

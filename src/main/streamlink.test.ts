@@ -2,24 +2,47 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PerPort } from "../core/shared/ports.ts";
 import type { Reading } from "../core/shared/reading.ts";
+import { RESULT } from "../core/shared/results.ts";
+import { noted } from "./capture/functions.ts";
 import * as capture from "./capture.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 import { BURST, PEAKS_AND_SENDERS, SUMMARY, section } from "./streamlink/testing.ts";
 import { eyeRead, linkReading, streamDrain, streamPoll } from "./streamlink.ts";
 
 /** The library's side: the bytes each drain answers, and the unit's function mask. */
-const unit = vi.hoisted(() => ({ mask: 0x02, drains: 0, gone: false }));
+const unit = vi.hoisted(() => ({
+  mask: 0x02,
+  gone: false,
+  detectors: [true, true],
+  /** How often it was asked whether a detector is on. */
+  asked: 0,
+}));
 
 vi.mock("./capture.ts", () => ({ streamBlocks: vi.fn(), microburstGetRate: vi.fn(() => null) }));
 vi.mock("./device/index.ts", async () => {
   const { withLoad } =
     await vi.importActual<typeof import("./device/detector.ts")>("./device/detector.ts");
-  const featureMask = (_device: unknown, raise: number) => {
-    unit.mask |= raise;
-    return true;
+  return {
+    withLoad,
+    /** A unit turns both detectors on whenever its mask is written. */
+    featureMask(_device: unknown, raise: number) {
+      unit.mask |= raise;
+      unit.detectors = [true, true];
+      return true;
+    },
+    microburst(_device: unknown, port: number) {
+      unit.asked++;
+      return { enabled: unit.detectors[port] };
+    },
+    microburstEnable(_device: unknown, port: number, on: boolean) {
+      unit.detectors[port] = on;
+      return true;
+    },
+    fpgaPeek: () => (unit.gone ? null : [unit.mask]),
+    REG: {},
   };
-  return { withLoad, featureMask, fpgaPeek: () => (unit.gone ? null : [unit.mask]), REG: {} };
 });
 
 const NOTHING = Buffer.alloc(0);
@@ -28,8 +51,8 @@ const log = vi.spyOn(console, "log").mockImplementation(() => {});
 
 beforeEach(() => {
   vi.useFakeTimers({ now: 1_800_000_000_000 });
-  unit.mask = 0x02;
-  unit.gone = false;
+  Object.assign(unit, { mask: 0x02, gone: false, detectors: [true, true], asked: 0 });
+  noted(0);
   streamBlocks.mockReset().mockReturnValue(NOTHING);
   log.mockClear();
 });
@@ -43,11 +66,15 @@ function unitEntry(info = {}): UnitEntry {
 }
 
 /** One pass over the unit, which finds these blocks waiting. */
-function pass(entry: UnitEntry, blocks: Buffer | null = NOTHING): Reading {
+function pass(
+  entry: UnitEntry,
+  blocks: Buffer | null = NOTHING,
+  chosen: PerPort<boolean> = [true, true],
+): Reading {
   streamBlocks.mockReturnValueOnce(blocks);
   const reading: Reading = { id: 3, at: Date.now() };
   streamPoll(entry, reading);
-  linkReading(entry, reading);
+  linkReading(entry, reading, chosen);
   return reading;
 }
 
@@ -166,10 +193,9 @@ test("a port is measured at its own rate once that is known", () => {
   entry.lastFound = { speed: [true, null], modTick: 0 };
   expect(pass(entry).microburst?.[0]).toMatchObject({ bytesPerClock: 0.8, windowScale: 8 });
 
-  entry.features = { microburst: [true, false] };
   vi.mocked(capture.microburstGetRate).mockReturnValueOnce({ forced: true, is1g: false });
   vi.advanceTimersByTime(3000);
-  expect(pass(entry).microburst).toMatchObject([
+  expect(pass(entry, NOTHING, [true, false]).microburst).toMatchObject([
     { enabled: true, link1g: false },
     { enabled: false, link1g: false },
   ]);
@@ -189,9 +215,57 @@ test("the stream's bit goes up after an answered read and is held there", () => 
   vi.advanceTimersByTime(30_000);
   pass(entry);
   expect(unit.mask).toBe(0x22);
-  unit.mask = 0x02;
+  Object.assign(unit, { mask: 0x02, detectors: [true, false] });
   pass(entry);
-  expect(unit.mask).toBe(0x22);
+  expect([unit.mask, unit.detectors]).toEqual([0x22, [true, false]]);
+});
+
+test("a stream that is refused once is asked for again", () => {
+  streamBlocks.mockImplementationOnce(() => {
+    noted(RESULT.FAILED);
+    return null;
+  });
+  streamBlocks.mockImplementation(() => {
+    noted(0);
+    return SUMMARY;
+  });
+  const reading: Reading = { id: 3, at: Date.now() };
+  streamPoll(unitEntry(), reading);
+  expect(reading.stream).toMatchObject({ bytes: SUMMARY.length });
+});
+
+test("a watched port says whether its detector is on, though another program switches it", () => {
+  const entry = unitEntry();
+  let sequence = 0;
+  const enabled = (tells: boolean) => {
+    vi.advanceTimersByTime(1000);
+    const { microburst } = pass(entry, tells ? second(++sequence, sequence) : NOTHING, [
+      true,
+      false,
+    ]);
+    return microburst?.map((port) => port?.enabled);
+  };
+  const [on, off] = [
+    [true, false],
+    [false, false],
+  ];
+  for (let n = 0; n < 5; n++) expect(enabled(true)).toEqual(on);
+  expect(unit.asked).toBe(2); // before the stream's bit went up
+
+  unit.detectors = [false, false];
+  expect([true, false, false, false, true].map(enabled)).toEqual([on, on, on, off, off]);
+  unit.detectors = [true, false];
+  expect([false, true].map(enabled)).toEqual([off, on]);
+  expect(unit.asked).toBe(5);
+});
+
+test("the reading after the last port was switched off still tells of it, and no later one", () => {
+  const entry = unitEntry();
+  const told = (...chosen: PerPort<boolean>) => pass(entry, NOTHING, chosen).microburst;
+  expect(told(false, false)).toBe(undefined);
+  expect(told(false, true)).toMatchObject([{ enabled: false }, { enabled: true }]);
+  expect(told(false, false)).toMatchObject([{ enabled: false }, { enabled: false }]);
+  expect(told(false, false)).toBe(undefined);
 });
 
 test("a refused stream is tried again after half a minute and told once", () => {

@@ -9,6 +9,7 @@ import type { Refused } from "../core/shared/bridge.ts";
 import { messageOf } from "../core/shared/failure.ts";
 import type { StreamState } from "../core/shared/microburst.ts";
 import type { Reading } from "../core/shared/reading.ts";
+import { insist } from "./capture/refusals.ts";
 import * as capture from "./capture.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
@@ -64,7 +65,7 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
   }
   const waitUntil = stream.unsupportedUntil;
   if (performance.now() < waitUntil) return;
-  const drained = streamDrain(entry);
+  const drained = insist(() => streamDrain(entry));
   if (!drained) {
     // One that answers nothing else either was unplugged: that says nothing about its driver.
     if (!device.fpgaPeek(entry.device, device.REG.FEATURES)) return;
@@ -90,10 +91,7 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
 function holdStreamUp(entry: UnitEntry, stream: Drained): void {
   const mask = device.fpgaPeek(entry.device, device.REG.FEATURES)?.[0];
   if (mask === undefined) return;
-  if (!(mask & STREAM_BLOCKS)) {
-    if (!device.featureMask(entry.device, STREAM_BLOCKS)) return;
-    features.restore(entry);
-  }
+  if (!(mask & STREAM_BLOCKS) && !features.setFunctions(entry, STREAM_BLOCKS)) return;
   if (!stream.on) {
     stream.on = true;
     console.log(`[device ${entry.info.id}: stream blocks on (0x0120 bit 5)]`);

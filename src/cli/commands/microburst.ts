@@ -1,3 +1,4 @@
+import { noteDetector } from "../../core/detectornotes.ts";
 import { binLabels } from "../../core/shared/detectorclock.ts";
 import type { BurstEvent, SenderRow } from "../../core/shared/microburst.ts";
 import type { PortIndex } from "../../core/shared/ports.ts";
@@ -45,6 +46,7 @@ const us = (clocks: number) => fixed(microseconds(clocks), 1);
 
 function enable(unit: UnitDescription, port: PortIndex, enabled: boolean): Answer {
   if (!capture.microburstEnable(unit.handle, port, enabled)) return noDetector(unit);
+  noteDetector(unit.mac, port, enabled);
   const state = enabled ? "enabled" : "disabled";
   const what = `Port ${letter(port)} microburst detector ${state}`;
   return brief(unit, what, { port: letter(port), enabled });

@@ -24,10 +24,6 @@ function takenOf(entry: UnitEntry): FiguresTaken {
   return entry.detectorFigures;
 }
 
-function watchingBurst(entry: UnitEntry): boolean {
-  return features.stateOf(entry).microburst.includes(true);
-}
-
 /** The first bitstream with each of the figures in its registers. */
 const FPGA_SUMMARY = 385;
 const FPGA_SENDERS = 389;
@@ -36,7 +32,7 @@ export function readDetectors(entry: UnitEntry, reading: Reading): void {
   const fpga = entry.info.fpga ?? 0;
   if (fpga >= FPGA_STREAM) {
     streamlink.streamPoll(entry, reading);
-    if (watchingBurst(entry)) streamlink.linkReading(entry, reading);
+    streamlink.linkReading(entry, reading, features.stateOf(entry).microburst);
     return;
   }
   if (fpga >= FPGA_DETECTOR) {

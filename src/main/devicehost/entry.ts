@@ -5,6 +5,7 @@ import type { DeviceInfo } from "../../core/shared/devices.ts";
 import type { DetectorChoice } from "../../core/shared/microburst.ts";
 import type { DetectorRates } from "../streamlink/detectorrate.ts";
 import type { StreamTold } from "../streamlink/readings.ts";
+import type { DetectorsHeard } from "../streamlink/silence.ts";
 import type { Drained } from "../streamlink.ts";
 import type { Backoff } from "./backoff.ts";
 import type { CableTests } from "./cabletest.ts";
@@ -52,6 +53,7 @@ export interface UnitEntry extends CaptureUnit {
   features?: DetectorChoice;
   detectorFigures?: FiguresTaken;
   detectorRates?: DetectorRates;
+  detectorsHeard?: DetectorsHeard;
   stream?: Drained;
   streamTold?: StreamTold;
   /** eyescan: false since a link was dropped, true since the capture's ring was emptied after it. */

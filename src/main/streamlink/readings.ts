@@ -18,6 +18,7 @@ import type { StreamBurst, StreamSenderTable, StreamSource } from "./blocks.ts";
 import { detectorRate } from "./detectorrate.ts";
 import { type StreamMark, takeNew } from "./freshness.ts";
 import type { LoadedSummary, PipePicture } from "./pipes.ts";
+import { isDetecting } from "./silence.ts";
 
 /** On the 10 Gb/s family pipe 1 is port B. */
 const PORT_OF_PIPE = { 1: 1, 2: 0 } as const;
@@ -33,6 +34,8 @@ export interface StreamTold {
   wireStamp?: number;
   /** The number of the last burst. */
   readonly eventNo: PerPort<number>;
+  /** At the last reading. One more tells that the last port was switched off. */
+  isWatched: boolean;
 }
 
 const nothingTold = (): StreamTold => ({
@@ -41,16 +44,20 @@ const nothingTold = (): StreamTold => ({
   burstSeq: [null, null],
   wireAcc: [0, 0],
   eventNo: [0, 0],
+  isWatched: false,
 });
 
 const SECOND_MS = 1000;
 const MOST_SENDERS = 6;
 
-export function linkReading(entry: UnitEntry, reading: Reading): void {
+export function linkReading(entry: UnitEntry, reading: Reading, chosen: PerPort<boolean>): void {
   const picture = entry.stream?.link;
   if (!picture) return;
   entry.streamTold ??= nothingTold();
   const told = entry.streamTold;
+  const isWatched = chosen.includes(true);
+  if (!isWatched && !told.isWatched) return;
+  told.isWatched = isWatched;
   reading.senders ??= [];
   reading.events ??= [];
   const summaries: PerPort<SecondSummary[]> = [[], []];
@@ -61,7 +68,8 @@ export function linkReading(entry: UnitEntry, reading: Reading): void {
     summaries[port] = newSeconds(told, port, pipe.summaries);
     reading.senders.push(...newSenders(told, port, pipe.tables, reading.at));
     reading.events.push(...newEvents(told, port, pipe.bursts));
-    status[port] = statusOf(entry, port, pipe, told.wireAcc[port]);
+    const enabled = chosen[port] && isDetecting(entry, port, summaries[port].length > 0);
+    status[port] = statusOf(entry, port, pipe, enabled, told.wireAcc[port]);
   }
 
   // The clock moves with the running byte counters, a second for a second, however late the pass is.
@@ -184,8 +192,13 @@ function newEvents(
   }));
 }
 
-function statusOf(entry: UnitEntry, port: PortIndex, pipe: PipePicture, wireBytes: number) {
-  const enabled = entry.features?.microburst[port] ?? true;
+function statusOf(
+  entry: UnitEntry,
+  port: PortIndex,
+  pipe: PipePicture,
+  enabled: boolean,
+  wireBytes: number,
+) {
   const asked = enabled ? detectorRate(entry, port) : undefined;
   const link1g = asked ?? entry.lastFound?.speed[port] ?? pipe.burst?.link1g ?? false;
   const status = {
