@@ -69,14 +69,14 @@ function everyRate(fpga: number, passMs: number, frames: (second: number) => num
   for (let renewsAt = 0; renewsAt < 1000; renewsAt += 90) {
     Object.assign(unit, { renewsAt, frames, counted: [0] });
     const some = rates(fpga, passMs, 600);
-    expect(some.length).toBeGreaterThan(480);
+    expect(some.length).toBeGreaterThan(480_000 / Math.max(passMs, 1000));
     for (const rate of some) found.add(rate);
   }
   return [...found].sort((a, b) => a - b);
 }
 
 test.each([496, 468])("a steady wire reads steady for ten minutes on FPGA %i", (fpga) => {
-  for (const passMs of [1000, 1001, 1210]) {
+  for (const passMs of [1000, 1001, 1210, 1500, 2700, 4000]) {
     expect(
       everyRate(fpga, passMs, () => 1000),
       `passes of ${passMs} ms`,

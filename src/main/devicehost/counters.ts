@@ -18,7 +18,7 @@ export function readCounters(entry: UnitEntry, reading: Reading): void {
   reading.dropped = bank?.dropped ?? 0;
   if (!bank || !tenG || isStamped) return;
   reading.countersAt = followRenewals(entry, bank.counters);
-  setTimeout(() => lookBetween(entry), BETWEEN_MS).unref();
+  lookBetween(entry);
 }
 
 /** The unit's own time of the last renewal, from this bitstream on. */
@@ -49,13 +49,23 @@ function stampOf(unit: device.Device): bigint | null {
   return bytes?.length === 8 ? Buffer.from(bytes).readBigUInt64LE() : null;
 }
 
-/** Half way to the next reading: two looks less than a second apart tell each renewal. */
-const BETWEEN_MS = 500;
+/**
+ * Two looks less than a second apart tell each renewal. The first comes half way to the next reading,
+ * the others while that is late: with many units, by seconds.
+ */
+const LOOKS_AFTER_MS = [500, 700, 700, 700, 700, 700];
 
-function lookBetween(entry: UnitEntry): void {
-  if (isLeftAlone(entry)) return;
-  const bank = device.counters(entry.device);
-  if (bank) followRenewals(entry, bank.counters);
+const nextLooks = new WeakMap<UnitEntry, NodeJS.Timeout>();
+
+function lookBetween(entry: UnitEntry, [wait, ...later] = LOOKS_AFTER_MS): void {
+  clearTimeout(nextLooks.get(entry));
+  if (wait === undefined) return;
+  const look = () => {
+    const bank = isLeftAlone(entry) ? null : device.counters(entry.device);
+    if (bank) followRenewals(entry, bank.counters);
+    lookBetween(entry, later);
+  };
+  nextLooks.set(entry, setTimeout(look, wait).unref());
 }
 
 /** The epoch's time of the clock that is never set, and that tells fractions of a ms. */
