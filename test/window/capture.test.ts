@@ -301,6 +301,52 @@ it("changes nothing that another program has set meanwhile, and shows it", async
   expect(features).toMatchObject({ SyncTimestamps: 1, DisablePortB: 1, KeepCRC32Field: 0 });
 });
 
+it("keeps what a script has just set, however quick the clicks on a slow unit", async () => {
+  await open({ featuresSave: () => true });
+  await w.page.waitForFunction("document.querySelector('[aria-label=\"Keep CRC32\"]').checked");
+  const { featuresSet } = w.answers;
+  w.answers.featuresSet = async (...args) => {
+    const taken = await featuresSet?.(...args);
+    await sleep(200);
+    return taken ?? false;
+  };
+  features = { ...features, DisablePortB: 1 };
+  const click = (control: string) =>
+    w.page.$eval(control, (found) => {
+      (found as HTMLElement).click();
+    });
+  await click('[aria-label="Disable Port A"]');
+  await click('[aria-label="Transmit CRC errors"]');
+  await until(() => features.TransmitCrcErrors === 1);
+  await click('[aria-label="Transmit CRC errors"]'); // before the first click is answered
+  await click(".capture-page .actions button");
+  await until(() => called("featuresSave").length > 0);
+  expect(features).toMatchObject({ DisablePortA: 1, DisablePortB: 1, TransmitCrcErrors: 0 });
+  await w.page.waitForFunction("document.querySelector('[aria-label=\"Disable Port B\"]').checked");
+});
+
+it("follows what a script changes, and keeps a length that waits for Save", async () => {
+  await open();
+  await flip("Packet slicing");
+  await type("Slice length (bytes):", "64");
+  const read = async () => {
+    await w.push("onSample", reading(1, { block: features, capture: status({}) }));
+    await w.answered();
+  };
+  const asked = () => called("featuresGet").length;
+  await read();
+  const before = asked();
+  await read(); // nothing new
+  expect(asked()).toBe(before);
+  features = { ...features, DisablePortB: 1 };
+  await read();
+  expect(await isOn("Disable Port B")).toBe(true);
+  expect(features.SlicingLength).toBe(128);
+  await openPage("Device"); // for a start together with other units
+  await until(() => features.SlicingLength === 64);
+  expect(features).toMatchObject({ DisablePortB: 1, Slicing: 1 });
+});
+
 /** Another program captures into memory. */
 const elsewhere: CaptureStateReading = {
   kind: "memory",
@@ -349,7 +395,12 @@ it("keeps what a capture's file says at its start from changing under it", async
     );
   const push = (more: Partial<Reading>) => w.push("onSample", reading(1, more));
   const idle = { capture: status({}) };
+  await w.page.waitForFunction("document.querySelector('[aria-label=\"Keep CRC32\"]').checked");
+  takes = false; // the capture began before the click
+  await flip("Keep CRC32");
+  await w.answered();
   await push({ capture: status({ running: true }) });
+  expect(await isOn("Keep CRC32")).toBe(true);
   expect((await locked()).sort()).toEqual(guarded.sort());
   await w.page.hover(control("Raw frames"));
   await w.page.waitForSelector("::-p-text(Not during a capture)");

@@ -3,6 +3,7 @@
 import type { DetectorChoice, MicroburstReading } from "./microburst.ts";
 import type { PerPort } from "./ports.ts";
 import type { TunnelStatus } from "./tunnel.ts";
+import type { DeviceFeatures } from "./unitrecords.ts";
 
 /** An entry of a unit's event log. */
 export interface Event {
@@ -146,6 +147,8 @@ export interface Reading extends MicroburstReading {
   pktgen?: { running: boolean; sent: number };
   inline?: boolean;
   portsOff?: PerPort<boolean>;
+  /** The unit's whole feature block, which other programs may have changed. */
+  block?: DeviceFeatures;
   links?: LinkReading | null;
   rj45?: PerPort<CopperLink>;
   cableTest?: PerPort<CableTestReading | null>;

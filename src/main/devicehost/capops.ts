@@ -15,6 +15,7 @@ import { isGpsTime } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { MemoryCapture } from "../selftest.ts";
@@ -92,7 +93,8 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   // One question to the library each.
   featuresGet: onHandle(capture.featuresGet, null),
   savedFeaturesGet: onHandle(capture.savedFeaturesGet, null),
-  rawFrameGet: onHandle(capture.rawFrameGet, null),
+  // A capture's files say by it how their frames begin.
+  rawFrameGet: onHandle((handle) => insist(() => capture.rawFrameGet(handle)), null),
   portsSpeedGet: onHandle(capture.portsSpeed, null),
   identity: onHandle(
     (handle) => ({ ident: capture.identifier(handle), record: capture.typeRecordGet(handle) }),

@@ -78,10 +78,11 @@ function readGenerator(entry: UnitEntry, reading: Reading): void {
   if (last.pktgen) reading.pktgen = last.pktgen;
 }
 
-/** Inline tap or two SPAN ports. */
+/** What the unit does with its ports, and with the frames it captures. */
 function readMode(entry: UnitEntry, reading: Reading): void {
   const found = memcapture.hasHandle(entry.ddHandle) && capture.featuresGet(entry.ddHandle);
   if (!found) return;
+  reading.block = found;
   reading.inline = found.InlineMode === 1;
   reading.portsOff = [found.DisablePortA === 1, found.DisablePortB === 1];
 }

@@ -63,8 +63,10 @@ export function createCapture(context: PageContext): CapturePage {
       await stopCapture(device);
       status.paint();
     } else {
-      if (await format.writeLength()) await startCapture(device, store(), context.devices());
-      else refuseCapture(device, "The device refused the slice length.");
+      if (await format.writeLength()) {
+        await startCapture(device, store(), context.devices());
+        void format.load(); // whether frames are raw is in no reading
+      } else refuseCapture(device, "The device refused the slice length.");
       status.show();
     }
   }
@@ -96,6 +98,7 @@ export function createCapture(context: PageContext): CapturePage {
     unmount() {
       document.removeEventListener("visibilitychange", store);
       store(); // several units at once start with the latest edits, too
+      void format.writeLength();
       marker.stop();
     },
 

@@ -75,25 +75,33 @@ export function createFormat(context: PageContext) {
   const form = createFeatureForm(device, featureCalls(id), {
     owned: OWNED,
     show,
-    put,
+    put: (into) => Object.assign(into, changes()),
     light: save.dirty,
     answered,
   });
 
   const sliceLength = () => (cutsAnywhere() ? Math.trunc(Number(length.value)) || 0 : 0);
 
+  /** As the page last showed them, or itself wrote them. */
+  let known: Partial<DeviceFeatures> = {};
+
   /** What was changed here alone: another program may have changed the rest. */
-  function put(into: DeviceFeatures): void {
-    const told = form.applied();
+  function changes(): Partial<DeviceFeatures> {
+    const changed: Partial<DeviceFeatures> = {};
     for (const { field, input } of switches) {
-      if (input.checked !== (told?.[field] === 1)) into[field] = input.checked ? 1 : 0;
+      if (input.checked !== (known[field] === 1)) changed[field] = input.checked ? 1 : 0;
     }
-    if (sliceLength() !== (told?.SlicingLength ?? 0)) into.SlicingLength = sliceLength();
+    if (isTyped()) changed.SlicingLength = sliceLength();
+    return changed;
   }
+
+  const isTyped = () => sliceLength() !== (known.SlicingLength ?? 0);
 
   function show(told: DeviceFeatures): void {
     for (const { field, input } of switches) input.checked = told[field] === 1;
-    if (document.activeElement !== length) length.value = String(told.SlicingLength ?? 0);
+    // one that waits for Save stays
+    if (!isTyped()) length.value = String(told.SlicingLength ?? 0);
+    known = told;
     arrange();
   }
 
@@ -101,7 +109,14 @@ export function createFormat(context: PageContext) {
   let open = 0;
   async function apply(): Promise<boolean> {
     open++;
-    const taken = await form.change(put);
+    let before = known;
+    const taken = await form.change((into) => {
+      const changed = changes();
+      Object.assign(into, changed);
+      before = known;
+      known = { ...known, ...changed };
+    });
+    if (!taken) known = before;
     open--;
     const told = form.applied();
     if (taken && told && open === 0) show(told);
@@ -139,7 +154,7 @@ export function createFormat(context: PageContext) {
     const before = turns;
     const [told, raw] = await Promise.all([form.load(), kelvane.rawFrameGet(id)]);
     if (!told || turns !== before) return;
-    rawFrames.input.checked = raw === true;
+    if (raw !== null) rawFrames.input.checked = raw;
     tellsRaw = raw !== null;
     guardFile();
   }
@@ -148,7 +163,11 @@ export function createFormat(context: PageContext) {
   let captured = false;
   function guardFile(): void {
     rawFrames.input.disabled = captured || !tellsRaw;
-    if (keepFcs) keepFcs.input.disabled = captured;
+    if (keepFcs) {
+      keepFcs.input.disabled = captured;
+      // a click that came too late was refused, and would have every later change refused
+      if (captured) keepFcs.input.checked = form.applied()?.KeepCRC32Field === 1;
+    }
     for (const line of [rawFrames, keepFcs]) if (line) setTip(line.row, captured ? t(FIXED) : "");
   }
 
@@ -178,16 +197,22 @@ export function createFormat(context: PageContext) {
     ),
     load,
 
-    take({ capture, captureState }: Reading): void {
+    take({ block, capture, captureState }: Reading): void {
+      const told = form.applied();
+      const isNews = block && OWNED.some((field) => block[field] !== told?.[field]);
+      if (isNews && open === 0) void load();
       if (capture === undefined && captureState === undefined) return;
       const { kind = "none", orphan } = captureState ?? {};
       captured = !!capture?.running || (kind !== "none" && !orphan);
       guardFile();
     },
 
-    /** A typed length waits for Save or a switch, but a capture is cut as the page says. */
+    /**
+     * A typed length waits for Save or a switch, but the next capture is cut as the page says. One
+     * that runs is not.
+     */
     async writeLength(): Promise<boolean> {
-      if (!slicing?.input.checked || !cutsAnywhere()) return true;
+      if (captured || !slicing?.input.checked || !cutsAnywhere()) return true;
       keepSomething();
       return form.applied()?.SlicingLength === sliceLength() || apply();
     },
