@@ -58,6 +58,6 @@ it("a file without page settings changes the rows and their pace alone", () => {
   expect(fixed).toMatchObject({ gapMode: FIXED_GAP, gap: 3, count: 8, route: 4, pps: "gps" });
   expect(fixed.shaping).toEqual(now.shaping);
   expect(fixed.frames?.map(({ gapWords }) => gapWords)).toEqual([0, 0]);
-  // at twice the speed: half of 1000 words without the frame's own 10
-  expect(load(true).frames?.map(({ gapWords }) => gapWords)).toEqual([495, 7]);
+  // at twice the speed: half of 1000 words, without the frame's own 10
+  expect(load(true).frames?.map(({ gapWords }) => gapWords)).toEqual([490, 7]);
 });

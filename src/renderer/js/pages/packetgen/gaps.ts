@@ -2,14 +2,17 @@
 
 import { MAX_GAP_WORDS } from "../../../../core/shared/generatorframe.ts";
 import { WORD_NS } from "../../../../core/shared/pacing.ts";
-import { FIXED_GAP, type GeneratorRow, type PacketGenState, type Settings } from "./records.ts";
-import { engineWords } from "./timing.ts";
+import { FIXED_GAP, type GeneratorRow, type PacketGenState } from "./records.ts";
+import { idleAfter } from "./timing.ts";
+
+/** What the gaps of a capture become depends on the replay's speed, and on that of the ports. */
+export type Pacing = Pick<PacketGenState, "gapMode" | "speed" | "route" | "speedCur">;
 
 /** The gap of a row in words, read from start to start or not; null when the stamps tell none. */
 export function captureGap(
   frames: readonly GeneratorRow[],
   place: number,
-  speed: number,
+  pacing: Omit<Pacing, "gapMode">,
   sfd = frames[place]?.sfd,
 ): number | null {
   const frame = frames[place];
@@ -17,18 +20,19 @@ export function captureGap(
   const next = frames[place + 1];
   const delta = next ? next.tsNs - frame.tsNs : (frame.loopNs ?? 0n);
   if (delta <= 0n) return null;
-  const words = (Number(delta) / WORD_NS - (sfd ? 0 : engineWords(frame))) / speed;
+  const words = Number(delta) / WORD_NS / pacing.speed;
+  if (!sfd) return idleAfter(pacing, frame, words);
   return Math.round(Math.min(Math.max(words, 1), MAX_GAP_WORDS));
 }
 
 /** The rows with the gaps of a gap mode: none of their own, or the capture's where it has one. */
 export function pacedFrames(
   frames: readonly GeneratorRow[],
-  { gapMode, speed }: Pick<Settings, "gapMode" | "speed">,
+  pacing: Pacing,
 ): readonly GeneratorRow[] {
   return frames.map((frame, place) => {
     const gapWords =
-      gapMode === FIXED_GAP ? 0 : (captureGap(frames, place, speed) ?? frame.gapWords);
+      pacing.gapMode === FIXED_GAP ? 0 : (captureGap(frames, place, pacing) ?? frame.gapWords);
     return gapWords === frame.gapWords ? frame : { ...frame, gapWords };
   });
 }
@@ -38,11 +42,12 @@ export function pacedFrames(
  * told is read again; a typed one stays as typed.
  */
 export function readFrom(
-  { frames, gapMode, speed }: Pick<PacketGenState, "frames" | "gapMode" | "speed">,
+  now: Pacing & Pick<PacketGenState, "frames">,
   place: number,
   sfd: boolean,
 ): Pick<GeneratorRow, "sfd" | "gapWords"> {
+  const { frames, gapMode } = now;
   const { gapWords = 0, sfd: before } = frames[place] ?? {};
-  const told = gapMode !== FIXED_GAP && gapWords === captureGap(frames, place, speed, before);
-  return { sfd, gapWords: (told && captureGap(frames, place, speed, sfd)) || gapWords };
+  const told = gapMode !== FIXED_GAP && gapWords === captureGap(frames, place, now, before);
+  return { sfd, gapWords: (told && captureGap(frames, place, now, sfd)) || gapWords };
 }

@@ -6,15 +6,9 @@ import { named } from "../../phrases.ts";
 import { notice, unitName } from "../../ui.ts";
 import { changesFromConfig, configOf } from "./configfile.ts";
 import { pickFrames } from "./framepicker.ts";
-import { pacedFrames } from "./gaps.ts";
+import { type Pacing, pacedFrames } from "./gaps.ts";
 import type { Loaders, PacketGen } from "./parts.ts";
-import {
-  CAPTURE_DELTAS,
-  FIXED_GAP,
-  type GeneratorRow,
-  NO_SELECTION,
-  type Settings,
-} from "./records.ts";
+import { CAPTURE_DELTAS, FIXED_GAP, type GeneratorRow, NO_SELECTION } from "./records.ts";
 import type { Changes } from "./rows.ts";
 import { rowFrom } from "./saved.ts";
 import { pickSet } from "./setpicker.ts";
@@ -40,10 +34,7 @@ const preparedRows = (built: BuiltFrames, { spanNs }: FrameSet): readonly Genera
     .map((row) => (spanNs > 0 ? { ...row, loopNs: BigInt(spanNs) - row.tsNs } : row));
 
 /** The list with its new rows spaced as the gap mode says; a gap that was typed before stays. */
-function spaced(
-  frames: readonly GeneratorRow[],
-  pacing: Pick<Settings, "gapMode" | "speed">,
-): readonly GeneratorRow[] {
+function spaced(frames: readonly GeneratorRow[], pacing: Pacing): readonly GeneratorRow[] {
   const paced = pacedFrames(frames, pacing);
   if (pacing.gapMode === FIXED_GAP) return paced;
   return frames.map((row, place) => (row.gapWords > 0 ? row : (paced[place] ?? row)));
@@ -71,11 +62,12 @@ export function createLoaders({ context, state, load }: PacketGen): Loaders {
     { gapMode = state.now.gapMode, skipped = 0 } = {},
   ): void {
     const label = t("{n} frame(s) loaded", { n: rows.length });
+    // only so does each frame leave by its own port
+    const route = rows.some(({ port }) => port === 1) ? 4 : state.now.route;
     replace({
       gapMode,
-      frames: spaced(rows, { gapMode, speed: state.now.speed }),
-      // only so does each frame leave by its own port
-      ...(new Set(rows.map(({ port }) => port)).size > 1 && { route: 4 }),
+      route,
+      frames: spaced(rows, { ...state.now, gapMode, route }),
       fileLabel: skipped > 0 ? label + t(" ({n} skipped)", { n: skipped }) : label,
     });
   }

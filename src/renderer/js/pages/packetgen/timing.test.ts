@@ -1,8 +1,8 @@
 import { expect, it } from "vitest";
 import { captureGap, pacedFrames } from "./gaps.ts";
 import { CAPTURE_DELTAS, FIXED_GAP } from "./records.ts";
-import { row } from "./testing.ts";
-import { engineWords, fmtUs, frameBytes, parseUs, sentGap, usToWords } from "./timing.ts";
+import { pageOf, row } from "./testing.ts";
+import { fmtUs, frameBytes, parseUs, sentGap, usToWords } from "./timing.ts";
 
 it("gaps are typed with or without a unit", () => {
   const typed = ["10ms", "2.5 us", "500 NS", "3 µs", "3 μs", "1 s", "7", "", "-3", "1 min", "x"];
@@ -11,9 +11,7 @@ it("gaps are typed with or without a unit", () => {
   expect(fmtUs(312_501)).toBe("2,000.0064");
 });
 
-it("a frame costs the engine its words and one for the end", () => {
-  expect([60, 64, 512, 1500].map((size) => engineWords(row(size)))).toEqual([10, 10, 66, 190]);
-  expect([71, 72].map((size) => engineWords(row(size, { preamble: 8 })))).toEqual([9, 10]);
+it("a frame takes whole words of the frame memory, and 60 bytes at least", () => {
   expect(frameBytes([row(10), row(65), row(999, { enabled: false })])).toBe(64 + 72);
 });
 
@@ -32,10 +30,22 @@ it("a capture's time stamps give the gaps, as far as they tell any", () => {
     row(60, { tsNs: 1000n, gapWords: 5 }),
     row(60, { tsNs: 500n, loopNs: 20_000_000n }),
   ];
-  expect([captureGap(frames, 0, 1), captureGap(frames, 0, 1, true)]).toEqual([146, 156]);
-  expect([captureGap(frames, 0, 2), captureGap(frames, 0, 2, true)]).toEqual([73, 78]);
+  const paced = (speed: number, oneGig = false) => {
+    const pacing = { speed, route: 2, speedCur: [false, oneGig] } as const;
+    return [captureGap(frames, 0, pacing), captureGap(frames, 0, pacing, true)];
+  };
+  // the frame takes as long at any replay speed: 10 words, or at 1 Gb/s the two that the port adds
+  expect([paced(1), paced(2), paced(0.5)]).toEqual([
+    [146, 156],
+    [68, 78],
+    [303, 313],
+  ]);
+  expect([paced(1, true), paced(0.5, true)]).toEqual([
+    [154, 156],
+    [311, 313],
+  ]);
   const gaps = (gapMode: typeof FIXED_GAP | typeof CAPTURE_DELTAS) =>
-    pacedFrames(frames, { gapMode, speed: 1 }).map(({ gapWords }) => gapWords);
+    pacedFrames(frames, { ...pageOf(frames), gapMode }).map(({ gapWords }) => gapWords);
   expect(gaps(CAPTURE_DELTAS)).toEqual([146, 0, 5, 3_124_990]);
   expect(gaps(FIXED_GAP)).toEqual([0, 0, 0, 0]);
 });

@@ -9,13 +9,7 @@ import {
   memoryBytes,
   routedPort,
 } from "../../../../core/shared/generatorframe.ts";
-import {
-  frameCost,
-  idleBehind,
-  WORD,
-  WORD_NS,
-  wireLength,
-} from "../../../../core/shared/pacing.ts";
+import { idleBehind, WORD_NS, wireLength } from "../../../../core/shared/pacing.ts";
 import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { OS_LOCALE, parseNum } from "../../locale.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
@@ -55,8 +49,6 @@ export const parseUs = (text: string): number => readUs(text) || 0;
 /** Whether a text can be meant for a gap; an empty one can. */
 export const isGap = (text: string): boolean => text.trim() === "" || !Number.isNaN(readUs(text));
 
-type Bytes = Pick<GeneratorRow, "data" | "preamble">;
-
 /** The rows that are sent. */
 export const sendable = (frames: readonly GeneratorRow[]): readonly GeneratorRow[] =>
   frames.filter(({ enabled }) => enabled);
@@ -65,18 +57,16 @@ export const sendable = (frames: readonly GeneratorRow[]): readonly GeneratorRow
 export const frameBytes = (frames: readonly GeneratorRow[]): number =>
   memoryBytes(sendable(frames));
 
-/** The words that the engine spends on the frame itself. */
-export const engineWords = (frame: Bytes): number => frameCost(wireLength(frame)) / WORD;
-
 type Ports = Pick<PacketGenState, "route" | "speedCur">;
 
 /** The port that a frame leaves by. */
 export const portOf = ({ route }: Ports, { port }: Pick<GeneratorRow, "port">): PortIndex =>
   routedPort(route, port);
 
+/** The idle that is left behind a frame until the next one starts so many words after it. */
+export const idleAfter = (ports: Ports, frame: GeneratorRow, words: number): number =>
+  idleBehind({ wire: wireLength(frame), oneGig: ports.speedCur[portOf(ports, frame)] }, words);
+
 /** The idle that the unit sends for a typed gap, which may count from start to start. */
-export function sentGap(ports: Ports, frame: GeneratorRow, words: number): number {
-  if (!frame.sfd) return Math.min(words, MAX_SENT_GAP);
-  const oneGig = ports.speedCur[portOf(ports, frame)];
-  return idleBehind({ wire: wireLength(frame), oneGig }, words);
-}
+export const sentGap = (ports: Ports, frame: GeneratorRow, words: number): number =>
+  frame.sfd ? idleAfter(ports, frame, words) : Math.min(words, MAX_SENT_GAP);
