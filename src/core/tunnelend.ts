@@ -9,7 +9,6 @@ export {
   pause,
   resume,
   shutdown,
-  terminates,
   watchedElsewhere,
 } from "./tunnel/service.ts";
 export { status } from "./tunnel/status.ts";

@@ -12,7 +12,7 @@ import { answer } from "./devicehost/calls.ts";
 import { endOwnCapture } from "./devicehost/diskcapture.ts";
 import { type UnitEntry, units } from "./devicehost/entry.ts";
 import { endEyeScan } from "./devicehost/eyescan.ts";
-import { clearTunnelCut } from "./devicehost/heal.ts";
+import { clearTunnelCuts } from "./devicehost/heal.ts";
 import { exitNow, mark, post, safe, showLife } from "./devicehost/host.ts";
 import { type HostCall, LAST_WRITE_MS } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
@@ -88,7 +88,7 @@ async function leave(
   memcapture.memAbandon(entry);
   await captured;
   // What a script has cut meanwhile stays cut.
-  if (!isLeftAlone(entry) && tunnelend.terminates(entry)) clearTunnelCut(entry);
+  if (!isLeftAlone(entry)) clearTunnelCuts(entry);
 }
 
 type Work = "scan" | "sample";

@@ -1,6 +1,7 @@
 import { describe, expect, test, vi } from "vitest";
 import { simFail, simGet, simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
 import { unitLock } from "../../src/core/basics/unitlock.ts";
+import { cutNotes } from "../../src/core/tunnel/cut.ts";
 import * as capture from "../../src/main/capture.ts";
 import { COPPER, folder, host, listed, milestone, soon, start, TAP } from "./host.ts";
 
@@ -112,4 +113,19 @@ test("what a living program has armed in a unit stays when another one finds the
   const left = host.output.split("\n").filter((line) => line.startsWith("[device 0 was left"));
   expect(left).toEqual(["[device 0 was left with its equalisers held - released]"]);
   expect(simGet("tap", "reg.0139")).toBe("00");
+});
+
+test("beside a capture, a script's cut stays and a killed program's is cleared", async () => {
+  useScenario("left-armed");
+  simSet("tap", "reg.01c0", "01");
+  vi.stubEnv("HOME", folder);
+  cutNotes[1].leave(TAP, {});
+  const lock = unitLock("capture");
+  lock.take(TAP);
+  start();
+  await soon(() => expect(host.lastReading(host.idOf(TAP))?.captureState).toBeDefined());
+  lock.release(TAP);
+  expect(host.output).toContain("was left de-tunnelling at 0x1c0 - cleared]");
+  expect([simGet("tap", "reg.0188"), simGet("tap", "reg.01c0")]).toEqual(["01", "00"]);
+  expect(cutNotes[1].find(TAP)).toBeNull();
 });

@@ -28,7 +28,7 @@ const idle = (): TunnelPortStatus => ({
   ...{ sources: 0, lastSource: null, sessionId: null, device: null, deviceIcmp: false },
   hw: {
     ...{ able: true, wanted: false, armed: false, cutting: false },
-    ...{ cut: 0, dropped: 0, misses: 0, rate: 0 },
+    ...{ cut: 0, dropped: 0, misses: 0 },
   },
 });
 

@@ -1,6 +1,7 @@
 import { BOTH, type PortIndex } from "../../core/shared/ports.ts";
 import { type ByteRule, MOST_RULES, type TunnelEndpoint } from "../../core/shared/tunnel.ts";
 import { LAST_OFFSET } from "../../core/tunnel/classify.ts";
+import { cutNotes } from "../../core/tunnel/cut.ts";
 import { NEEDS_SPAN } from "../../core/tunnelend.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, undone } from "../answers.ts";
@@ -77,7 +78,10 @@ function setCut(unit: UnitDescription, port: PortIndex, opts: Options): Answer {
     header,
   });
   if (set === null) return noTunnel(unit);
-  return set ? show(unit, [port]) : failed(unit, "the device refused the de-tunnelling");
+  if (!set) return failed(unit, "the device refused the de-tunnelling");
+  // A Manager that ends, or starts, would take it for its own.
+  cutNotes[port].remove(unit.mac);
+  return show(unit, [port]);
 }
 
 function rulesOf(opts: Options): ByteRule[] {

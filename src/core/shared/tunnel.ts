@@ -89,10 +89,9 @@ export interface CutStatus {
   armed: boolean;
   cutting: boolean;
   cut: number;
+  /** At least: the unit's counter may have run over unseen. */
   dropped: number;
   misses: number;
-  /** Frames cut each second. */
-  rate: number;
 }
 
 /** What a port has sent and received for its address. Times are ms since the epoch. */

@@ -3,9 +3,13 @@
  * and cuts its headers off.
  */
 
+import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
+import * as device from "../../main/device/index.ts";
+import { unitNotes } from "../basics/unitnotes.ts";
 import { hasHandle } from "../memcapture.ts";
 import { FPGA_TUNNEL_CUT } from "../shared/bitstreams.ts";
+import { PORT_SLOTS } from "../shared/counters.ts";
 import { wording } from "../shared/wording.ts";
 import { parseMac } from "./addresses.ts";
 import { type CutStage, capturedElsewhere, type Port, type Run } from "./run.ts";
@@ -47,28 +51,46 @@ function settingsOf({ enabled, pick, hw, learned, device, mac }: Port) {
   } satisfies capture.TunnelCutSettings;
 }
 
+/** Stands while the service has the port's stage armed: what a script has armed has none. */
+export const cutNotes = [unitNotes("tunnel-cut-a"), unitNotes("tunnel-cut-b")] as const;
+
 /** Brings the stage in line with the port, and writes only what is new to it. */
 export function hwApply(run: Run, port: Port): void {
-  const { unit } = run;
+  const { ddHandle, info } = run.unit;
   const { hw, index } = port;
-  if (!hasHandle(unit.ddHandle) || !hwAble(unit)) return;
+  if (!hasHandle(ddHandle) || !hwAble(run.unit)) return;
   const settings = settingsOf(port);
   const image = settings ? JSON.stringify(settings) : "";
   if (image === hw.written) return;
 
-  const set = capture.tunnelCutSet(unit.ddHandle, index, settings ?? DISARMED);
-  const armed = settings !== null && set === true;
-  Object.assign(hw, { armed, cutting: armed && hw.wanted, written: armed ? image : "" });
-  if (armed) {
+  if (settings) cutNotes[index].leave(info.mac, {});
+  const set = insist(() => capture.tunnelCutSet(ddHandle, index, settings ?? DISARMED));
+  if (set) {
     const none = { cut: 0, dropped: 0, misses: 0 };
-    Object.assign(hw, none, { raw: none, rate: 0, readAt: null, flushes: unit.ringFlushes ?? 0 });
+    Object.assign(hw, none, { raw: none, flushes: run.unit.ringFlushes ?? 0, written: image });
+    hw.armed = settings !== null;
+    hw.cutting = settings?.enabled === true;
+    hw.uncut = hw.cutting ? framesBehind(run, port) : null;
     run.error = null;
-  } else if (settings) {
+  } else {
+    // The stage goes on as it was.
     run.error = wording(
       set === null ? "this device cannot de-tunnel" : "the device refused the de-tunnelling",
     );
   }
+  if (!hw.armed) cutNotes[index].remove(info.mac);
 }
+
+/** What the port has counted, which is what came through the stage. */
+function framesBehind({ unit }: Run, { index }: Port): number | null {
+  const { valid, crcErrors } = PORT_SLOTS[index];
+  const counters = device.counters(unit.device)?.counters;
+  return counters ? (counters[valid] ?? 0) + (counters[crcErrors] ?? 0) : null;
+}
+
+const WRAPS = 0x10000;
+/** Of so many between two looks, the stage's own counter has missed none. */
+const FEW = 1000;
 
 /** Adds what the unit's 16-bit counters moved since they were last read. */
 export function hwCounters(run: Run, port: Port): void {
@@ -86,17 +108,23 @@ export function hwCounters(run: Run, port: Port): void {
   const flushes = unit.ringFlushes ?? 0;
   const isCleared = flushes !== hw.flushes || wasClearedElsewhere(run, hw, read);
   const before = isCleared ? { cut: 0, dropped: 0, misses: 0 } : hw.raw;
-  const moved = (name: keyof typeof before) => (read[name] - before[name]) & 0xffff;
-  const now = performance.now();
+  const moved = (name: keyof typeof before) => (read[name] - before[name]) & (WRAPS - 1);
   const cut = moved("cut");
-  if (hw.readAt !== null && now > hw.readAt) {
-    hw.rate = Math.round((cut * 1000) / (now - hw.readAt));
-  }
   hw.cut += cut;
   hw.dropped += moved("dropped");
   hw.misses += moved("misses");
-  const { dropped, misses } = read;
-  Object.assign(hw, { raw: { cut: read.cut, dropped, misses }, flushes, readAt: now });
+  Object.assign(hw, {
+    raw: { cut: read.cut, dropped: read.dropped, misses: read.misses },
+    flushes,
+  });
+
+  // At full load it runs over several times between two looks, which the port's own counter tells.
+  const passed = hw.cutting ? framesBehind(run, port) : null;
+  if (passed === null) return;
+  const uncut = () => passed - hw.misses - hw.cut;
+  hw.uncut ??= uncut();
+  hw.cut += Math.max(0, Math.round((uncut() - hw.uncut) / WRAPS)) * WRAPS;
+  if (cut < FEW) hw.uncut = uncut();
 }
 
 /** A counter that fell has run over, or another program emptied the ring to begin its capture. */

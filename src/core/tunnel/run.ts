@@ -124,7 +124,8 @@ export interface CutStage extends Omit<CutStatus, "able"> {
   flushes: number;
   /** The capture that another program runs now has cleared them. */
   clearedElsewhere: boolean;
-  readAt: number | null;
+  /** What the port has counted beside the frames cut, such as all those before them. */
+  uncut: number | null;
 }
 
 function portState(unitMac: Uint8Array, index: PortIndex): Port {
@@ -160,12 +161,11 @@ function portState(unitMac: Uint8Array, index: PortIndex): Port {
       cut: 0,
       dropped: 0,
       misses: 0,
-      rate: 0,
       written: "",
       raw: { cut: 0, dropped: 0, misses: 0 },
       flushes: 0,
       clearedElsewhere: false,
-      readAt: null,
+      uncut: null,
     },
     device: null,
   };

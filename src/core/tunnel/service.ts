@@ -253,10 +253,6 @@ export async function pause(unit: EndpointUnit, reason: PauseReason): Promise<vo
   if (run) await letGo(run);
 }
 
-/** Whether the unit has an endpoint of this program's, whose cut is then its own, too. */
-export const terminates = (unit: EndpointUnit): boolean =>
-  runOf(unit)?.ports.some(({ enabled }) => enabled) ?? false;
-
 export function resume(unit: EndpointUnit, reason: PauseReason): void {
   pausesOf(unit).delete(reason);
 }

@@ -36,7 +36,7 @@ function portStatus(run: Run, port: Port): TunnelPortStatus {
   hwCounters(run, port);
   readEndpoint(run, port);
   const { learned, hw, device, vlanId } = port;
-  const { armed, wanted, cutting, cut, dropped, misses, rate } = hw;
+  const { armed, wanted, cutting, cut, dropped, misses } = hw;
   return {
     enabled: port.enabled,
     ip: port.ipText,
@@ -53,7 +53,7 @@ function portStatus(run: Run, port: Port): TunnelPortStatus {
     sources: learned.sources.size,
     lastSource: learned.lastSource,
     sessionId: learned.sessionId,
-    hw: { able: hwAble(run.unit), wanted, armed, cutting, cut, dropped, misses, rate },
+    hw: { able: hwAble(run.unit), wanted, armed, cutting, cut, dropped, misses },
     device,
     deviceIcmp: device !== null && answersPing(run.unit),
   };

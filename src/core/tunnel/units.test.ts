@@ -171,6 +171,21 @@ test.each(["VXLAN", "ERSPAN type II", "GRE (Ethernet)", "IP in IP"] as const)(
   },
 );
 
+test("a cut that the unit will not end is told, and the next click ends it", async () => {
+  await open(448);
+  await set({ enabled: true, ip: ENDPOINT_IP, hw: true });
+  await until(() => tunnelend.status(unit)?.watching);
+  play([ethernet(0x0800, TUNNELS.VXLAN)]);
+  await until(() => told().hw.cutting);
+  const isCut = () => capture.tunnelCutGet(unit.ddHandle ?? -1, 0)?.enabled;
+
+  simFail("tap", "SetTunnelCut", -1, 3);
+  expect((await set({ enabled: false })).error).toBe("the device refused the de-tunnelling");
+  expect([told().hw.cutting, isCut()]).toEqual([true, true]);
+  expect((await set({ enabled: false })).error).toBeNull();
+  expect([told().hw.cutting, isCut()]).toEqual([false, false]);
+});
+
 test("of several tunnels, number and sender are those of the one settled on", async () => {
   await open(448);
   await set({ enabled: true, ip: ENDPOINT_IP });

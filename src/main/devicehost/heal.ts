@@ -2,9 +2,11 @@
 
 import * as benchlock from "../../core/benchlock.ts";
 import * as memcapture from "../../core/memcapture.ts";
+import { BOTH, type PortIndex } from "../../core/shared/ports.ts";
 import { HOLD_TAKEOVER, LATCH_FPGA, REG_TSL_CTRL } from "../../core/tsmonitor.ts";
-import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
+import { CUT_REGISTERS, cutNotes, hwAble } from "../../core/tunnel/cut.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
+import { insist } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
 import { giveBackAside } from "../selftest/leftaside.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -16,7 +18,7 @@ import { finishUpdate } from "./update.ts";
  * that no other program is at that work.
  */
 export function heal(entry: UnitEntry): void {
-  clearTunnelCut(entry);
+  endTunnelCuts(entry).catch(() => {});
   endEyeScan(entry);
   releaseRing(entry);
   releaseTakeover(entry);
@@ -38,14 +40,37 @@ function releaseRing(entry: UnitEntry): void {
   }
 }
 
-/** Tunnel termination arms the stage again when it is still wanted. */
-export function clearTunnelCut({ device: unit, info }: UnitEntry): void {
+/**
+ * Tunnel termination arms the stage again when it is still wanted. What has no note may be a script's:
+ * while somebody captures, it stays.
+ */
+async function endTunnelCuts(entry: UnitEntry): Promise<void> {
+  clearTunnelCuts(entry);
+  const { mac } = entry.info;
+  const handle = await memcapture.ddHandleOf(entry);
+  if (handle !== null && memcapture.isCaptured(mac, handle)) return;
+  // By now the window may have asked for one.
+  clearTunnelCuts(
+    entry,
+    BOTH.filter((port) => !cutNotes[port].find(mac)),
+  );
+}
+
+/** Unless told which, those that this program's service has armed, or that of one that was killed. */
+export function clearTunnelCuts(
+  { device: unit, info }: UnitEntry,
+  ports: readonly PortIndex[] = BOTH.filter((port) => cutNotes[port].find(info.mac)),
+): void {
   if (!hwAble({ info }) || tunnelend.watchedElsewhere(info.mac)) return;
-  for (const base of CUT_REGISTERS) {
-    if (device.fpgaPeek(unit, base)?.[0]) {
-      device.fpgaPoke(unit, base, [0]);
+  for (const port of ports) {
+    const base = CUT_REGISTERS[port];
+    const control = insist(() => device.fpgaPeek(unit, base))?.[0];
+    if (control && insist(() => device.fpgaPoke(unit, base, [0]))) {
       console.log(`[device ${info.id} was left de-tunnelling at 0x${base.toString(16)} - cleared]`);
+    } else if (control !== 0) {
+      continue;
     }
+    cutNotes[port].remove(info.mac);
   }
 }
 

@@ -1,7 +1,7 @@
 /** The ports as the ends of tunnels: their settings, and what arrives. */
 
 import { FPGA_TUNNEL_CUT } from "../../../core/shared/bitstreams.ts";
-import { BOTH } from "../../../core/shared/ports.ts";
+import { BOTH, type PerPort } from "../../../core/shared/ports.ts";
 import type { TunnelStatus } from "../../../core/shared/tunnel.ts";
 import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
@@ -20,10 +20,14 @@ import {
   setText,
   subtitle,
 } from "../ui.ts";
+import { type Interval, Traffic } from "./packetstats/traffic.ts";
 import { createControls } from "./tunnel/controls.ts";
 import { portReport, statusRows } from "./tunnel/status.ts";
 
 const RATE_AFTER_MS = 200;
+
+const perSecond = ({ counts: { valid, invalid }, seconds }: Interval): number =>
+  Math.round((valid + invalid) / seconds);
 
 export function createTunnel(context: PageContext): Page {
   const id = context.deviceId();
@@ -78,6 +82,9 @@ export function createTunnel(context: PageContext): Page {
 
   let status: TunnelStatus | null = null;
   let paintedAt = 0;
+  const traffic = new Traffic();
+  /** Frames that each port counts in a second: behind the unit's stage, those it has cut. */
+  let counted: PerPort<number> = [0, 0];
 
   function paint(told: TunnelStatus | null): void {
     const now = performance.now();
@@ -93,8 +100,8 @@ export function createTunnel(context: PageContext): Page {
       shown.lines.hidden = !isOn;
       if (!told || !port || !isOn) continue;
       const grown = port.tunnelFrames - (status?.ports[p].tunnelFrames ?? port.tunnelFrames);
-      const rate = passed > RATE_AFTER_MS ? Math.max(0, Math.round((grown * 1000) / passed)) : 0;
-      shown.lines.show(statusRows(port, told, rate));
+      const read = passed > RATE_AFTER_MS ? Math.max(0, Math.round((grown * 1000) / passed)) : 0;
+      shown.lines.show(statusRows(port, told, port.hw.cutting ? counted[p] : read));
     }
     status = told;
     paintedAt = now;
@@ -155,7 +162,10 @@ export function createTunnel(context: PageContext): Page {
       void load();
     },
 
-    onSample({ inline, tunnel, selfTest }) {
+    onSample(reading) {
+      const { inline, tunnel, selfTest } = reading;
+      const intervals = traffic.take(reading);
+      if (intervals) counted = [perSecond(intervals[0]), perSecond(intervals[1])];
       if (inline && available()) switchOff();
       // The device host began anew, or ended before the last change reached it.
       if (tunnel === null && available() && settings.some(({ enabled }) => enabled)) {

@@ -37,7 +37,7 @@ const rulesText = (rules: readonly ByteRule[]): string =>
 /** Each holder of the unit's stream has a text of its own. */
 const reasons = (paused: string): string => listed(...paused.split(", ").map((why) => t(why)));
 
-/** `rate` is that of the tunnel packets read, each second. */
+/** `rate` is that of the tunnel packets read or cut, each second. */
 export function statusRows(
   port: TunnelPortStatus,
   { paused, error }: Pick<TunnelStatus, "paused" | "error">,
@@ -98,7 +98,7 @@ function tunnelRows(port: TunnelPortStatus, rate: number): FactLine[] {
   const tags = vlan > 0 && `${vlan} ${t("outer VLAN")}`;
   const place = words(inner === "ip" ? "IP" : "Ethernet", "at offset", `${offset}`);
   const packets = hw.cutting
-    ? words(hw.cut, perSecond(hw.rate), "de-tunnelled")
+    ? words(hw.cut, perSecond(rate), "de-tunnelled")
     : words(
         ...[port.tunnelFrames, perSecond(rate), "·", port.bytes, "bytes"],
         ...["·", lastSeen(port.lastTunnel)],
@@ -115,7 +115,10 @@ function tunnelRows(port: TunnelPortStatus, rate: number): FactLine[] {
 }
 
 function filterText({ hw, pick }: TunnelPortStatus): string {
-  if (hw.armed) return words("only this tunnel passes", "·", hw.dropped, "dropped");
+  if (hw.armed) {
+    const dropped = t("at least {n} dropped", { n: hw.dropped.toLocaleString() });
+    return words("only this tunnel passes", "·", dropped);
+  }
   return pick === null
     ? t("off: every packet passes (choose a tunnel to filter)")
     : t("armed as soon as the chosen tunnel arrives");
@@ -151,7 +154,7 @@ export function portReport(
       [t("Filter"), t(hw.armed ? "only this tunnel passes" : "off")],
       [t("De-tunnelling"), t(hw.cutting ? "armed in the device" : "off")],
       hw.armed && [t("Cut"), words(hw.cut)],
-      hw.armed && [t("Dropped"), words(hw.dropped)],
+      hw.armed && [t("Dropped"), t("at least {n}", { n: hw.dropped.toLocaleString() })],
     ]),
     kinds.length > 0
       ? table(
