@@ -6,6 +6,7 @@ import { TICK_MS } from "../chart/surface.ts";
 import { t } from "../i18n.ts";
 import { has, OPT } from "../opts.ts";
 import { chartsOf, note, table as tableBlock } from "../report.ts";
+import { type Bank, type Interval, Traffic } from "../traffic.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import {
   cardHeading,
@@ -21,7 +22,6 @@ import {
 } from "../ui.ts";
 import { createPortCharts, type PortCharts, type View } from "./packetstats/charts.ts";
 import { counterTexts, LABELS } from "./packetstats/counters.ts";
-import { type Bank, type Interval, Traffic } from "./packetstats/traffic.ts";
 
 const REPORT_CHART_HEIGHT = 190;
 

@@ -6,6 +6,7 @@ import type { TunnelStatus } from "../../../core/shared/tunnel.ts";
 import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
 import { named } from "../phrases.ts";
+import { type Interval, Traffic } from "../traffic.ts";
 import { noEndpoints, storedEndpoints, storeEndpoints } from "../tunnelsettings.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import {
@@ -20,7 +21,6 @@ import {
   setText,
   subtitle,
 } from "../ui.ts";
-import { type Interval, Traffic } from "./packetstats/traffic.ts";
 import { createControls } from "./tunnel/controls.ts";
 import { portReport, statusRows } from "./tunnel/status.ts";
 

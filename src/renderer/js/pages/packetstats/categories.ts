@@ -1,6 +1,6 @@
 /** How the distribution charts sort the frames. */
 
-import type { Counts } from "./traffic.ts";
+import type { Counts } from "../../traffic.ts";
 
 export interface Category {
   readonly key: Exclude<keyof Counts, "bytes">;

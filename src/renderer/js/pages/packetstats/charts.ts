@@ -5,9 +5,9 @@ import { captureRuns } from "../../capturestrip.ts";
 import { HistoryChart, type HistorySeries, shortNumber } from "../../chart/historychart.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
+import type { Interval } from "../../traffic.ts";
 import { type ChartTheme, el } from "../../ui.ts";
 import { CATEGORIES, type Category } from "./categories.ts";
-import type { Interval } from "./traffic.ts";
 
 /** What the distribution charts show of what they record. */
 export interface View {

@@ -2,9 +2,9 @@
 
 import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import { fixed } from "../../locale.ts";
+import { type Bank, type Counts, countsSince, type Interval } from "../../traffic.ts";
 import { grouped } from "../../ui/figures.ts";
 import { bitsText } from "../../ui/units.ts";
-import { type Bank, type Counts, countsSince, type Interval } from "./traffic.ts";
 
 export interface Counters {
   readonly bank: Bank;

@@ -1,9 +1,9 @@
 /** A port's traffic from one reading of the unit's counters to the next. */
 
-import { AROUND_A_FRAME, PORT_SLOTS } from "../../../../core/shared/counters.ts";
-import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
-import type { Reading } from "../../../../core/shared/reading.ts";
-import { portRateBps } from "../../ui/units.ts";
+import { AROUND_A_FRAME, PORT_SLOTS } from "../../core/shared/counters.ts";
+import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
+import type { Reading } from "../../core/shared/reading.ts";
+import { portRateBps } from "./ui/units.ts";
 
 /** Figures further apart say nothing about now. */
 const LONGEST_S = 30;

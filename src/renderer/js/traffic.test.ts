@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { Reading } from "../../../../core/shared/reading.ts";
+import type { Reading } from "../../core/shared/reading.ts";
 import { countsSince, Traffic } from "./traffic.ts";
 
 /** Port A's five counters: valid, damaged, bytes, below 64, above 1518. */
