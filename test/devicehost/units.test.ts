@@ -3,7 +3,7 @@ import { simFail, simGet, simPlug, simSet, simUnplug, useScenario } from "../../
 import { unitLock } from "../../src/core/basics/unitlock.ts";
 import { cutNotes } from "../../src/core/tunnel/cut.ts";
 import * as capture from "../../src/main/capture.ts";
-import { COPPER, folder, host, listed, milestone, soon, start, TAP } from "./host.ts";
+import { COPPER, folder, GENERATOR, host, listed, milestone, soon, start, TAP } from "./host.ts";
 
 /** A scan every two seconds, and what a busy machine adds. */
 const NEXT_SCAN_MS = 3500;
@@ -49,6 +49,25 @@ describe("units that come and go", () => {
     const found = await milestone("scan: 2 device(s)");
     await soon(() => expect(host.readings.length).toBeGreaterThan(0));
     expect((host.readings[0]?.at ?? 0) - found).toBeLessThan(100);
+  });
+
+  test("one that refuses a question while it is found is the same unit", async () => {
+    start("gen");
+    const told = await soon(() => {
+      expect(host.devices).toHaveLength(1);
+      return host.devices[0];
+    });
+    simSet("gen", "restart", "same");
+    await host.call({ kind: "dev", id: told?.id ?? 0, method: "restart" });
+    await listed();
+    for (const question of [
+      ...["GetDeviceCapabilitiesEx", "GetDeviceFamily", "GetDeviceType", "GetDeviceMAC"],
+      ...["GetVersions", "GetDeviceExtraInfo", "GetPortMap", "FpgaRead"],
+    ]) {
+      simFail("gen", question, -1);
+    }
+    await listed(GENERATOR);
+    expect(host.devices).toEqual([told]);
   });
 
   test("a restarted unit is seen to leave and to return, also alone and under its old id", async () => {

@@ -1,4 +1,7 @@
-/** Which units there are, and what each of them is. */
+/**
+ * Which units there are, and what each of them is. By that is decided, for as long as the unit is
+ * attached, what it can do: so a refused question is asked again.
+ */
 
 import { setTimeout as wait } from "node:timers/promises";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
@@ -6,6 +9,7 @@ import type { PerPort } from "../../core/shared/ports.ts";
 import { macText, versionText } from "./convert.ts";
 import { api, fnNames } from "./library.ts";
 import { blank, recordAt } from "./records.ts";
+import { insist } from "./refusals.ts";
 
 export interface ModelName {
   model: string;
@@ -64,10 +68,16 @@ export function handleForMacSync(mac: string): number | null {
   return deviceIds().find((id) => macOf(id) === wanted) ?? null;
 }
 
-/** The capability mask; 0 when the unit cannot be asked. */
+const MASK_TRIES = 3;
+
+/** The capability mask; 0 when the unit cannot be asked. The call has no code that tells a refusal. */
 export function capabilities(id: number): bigint {
   try {
-    return BigInt(api()?.capabilities(id) ?? 0);
+    let mask = 0n;
+    for (let tries = 0; mask === 0n && tries < MASK_TRIES; tries++) {
+      mask = BigInt(api()?.capabilities(id) ?? 0);
+    }
+    return mask;
   } catch {
     return 0n;
   }
@@ -76,17 +86,17 @@ export function capabilities(id: number): bigint {
 /** The family byte itself: a board newer than the library still tells it. */
 export function familyOf(id: number): number | null {
   const family: [number] = [0];
-  return api()?.getFamily(id, family) === 0 ? family[0] : null;
+  return insist(() => api()?.getFamily(id, family)) === 0 ? family[0] : null;
 }
 
 export function macOf(id: number): string | null {
   const mac = Buffer.alloc(6);
-  return api()?.getMac(id, mac) === 0 ? macText(mac) : null;
+  return insist(() => api()?.getMac(id, mac)) === 0 ? macText(mac) : null;
 }
 
 export function deviceType(id: number): number | null {
   const type: [number] = [0];
-  return api()?.deviceType(id, type) === 0 ? type[0] : null;
+  return insist(() => api()?.deviceType(id, type)) === 0 ? type[0] : null;
 }
 
 /** The product name of a device type, without fitted options. */
@@ -124,7 +134,7 @@ export function apiVersion(): string | null {
 
 export function versions(id: number): Versions | null {
   const all = blank<"KelvaneApiVersions">();
-  if (api()?.getVersions(id, all) !== 0) {
+  if (insist(() => api()?.getVersions(id, all)) !== 0) {
     return null;
   }
   return {
@@ -136,7 +146,7 @@ export function versions(id: number): Versions | null {
 
 export function extraInfo(id: number): { usbMode: number } | null {
   const info = blank<"KelvaneAPIDeviceExtraInfo">();
-  return api()?.getExtraInfo(id, info) === 0 ? { usbMode: info.usb_mode } : null;
+  return insist(() => api()?.getExtraInfo(id, info)) === 0 ? { usbMode: info.usb_mode } : null;
 }
 
 /** What the running firmware takes the board for. */
@@ -155,10 +165,14 @@ export function typeRecordSet(id: number, value: number): boolean {
   return api()?.typeRecordSet(id, value & 0xffff) === 0;
 }
 
-/** The unit's own index of port A and of port B, which it stamps on frames. */
+/**
+ * The unit's own index of port A and of port B, which it stamps on frames. Units that cannot tell have
+ * them in this order.
+ */
 export function portMap(id: number): PerPort<number> {
   const map = Buffer.alloc(2);
-  return api()?.portMap(id, map) === 0 ? [map.readUInt8(0), map.readUInt8(1)] : [0, 1];
+  const isTold = insist(() => api()?.portMap(id, map)) === 0;
+  return isTold ? [map.readUInt8(0), map.readUInt8(1)] : [0, 1];
 }
 
 export function restartDevice(id: number): boolean {

@@ -4,6 +4,7 @@ import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
 import { versionAtLeast } from "../../core/shared/versions.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import { MBREC_DRIVER } from "./gates.ts";
@@ -41,7 +42,7 @@ const FPGA_KIND_GENERATOR = 1;
 
 /** Whether a bitstream of two kinds is the generator's; null when it does not say. */
 export function runsGenerator(unit: device.Device): boolean | null {
-  const kind = device.fpgaPeek(unit, FPGA_KIND_REGISTER)?.[0];
+  const kind = insist(() => device.fpgaPeek(unit, FPGA_KIND_REGISTER))?.[0];
   return kind === undefined ? null : kind === FPGA_KIND_GENERATOR;
 }
 
