@@ -34,6 +34,8 @@ export interface LastFound {
   /** Per port true at 1 Gb/s, false at 10 Gb/s, null when not known. */
   speed: PerPort<boolean | null>;
   modules?: PerPort<boolean>;
+  /** The module in the port's cage was not to be read when last looked for. */
+  unread?: PerPort<boolean>;
   /** Readings of a 10 Gb/s unit so far. */
   modTick: number;
   /** A capture ran that was started outside the Manager. */
@@ -138,7 +140,9 @@ function readModules(entry: UnitEntry, reading: Reading): void {
   last.modTick++;
   if (last.modTick % MODULE_PASSES === 0) {
     const was = last.modules;
-    const now: PerPort<boolean> = [hasModule(entry, 0), hasModule(entry, 1)];
+    const [a, b] = [hasModule(entry, 0), hasModule(entry, 1)];
+    if (a === undefined || b === undefined) return;
+    const now: PerPort<boolean> = [a, b];
     for (const port of BOTH) {
       if (was && was[port] !== now[port]) {
         const message = wording(now[port] ? "Module inserted" : "Module removed");
@@ -150,9 +154,15 @@ function readModules(entry: UnitEntry, reading: Reading): void {
   if (last.modules) reading.modules = [...last.modules];
 }
 
-function hasModule(entry: UnitEntry, port: number): boolean {
+/** An empty cage may refuse each read, one with a module refuses one now and then. */
+function hasModule(entry: UnitEntry, port: 0 | 1): boolean | undefined {
+  const last = lastOf(entry);
+  last.unread ??= [false, false];
+  const wasUnread = last.unread[port];
   const head = device.sfpRead(entry.device, port, 0, 0, 2);
-  return head !== null && !device.isEmptyCage(head);
+  last.unread[port] = head === null;
+  if (head) return !device.isEmptyCage(head);
+  return wasUnread ? false : last.modules?.[port];
 }
 
 function readCapture(entry: UnitEntry, reading: Reading): void {
