@@ -82,7 +82,14 @@ export function microburstEnable(device: Device, port: number, on: boolean): boo
 
 /** Measures the port against 1 Gb/s or against its own rate; nothing changes on the wire. */
 export function microburstSetRate(device: Device, port: number, force1g: boolean): boolean {
-  return capture.microburstSetRate(device.id, port, force1g);
+  const taken = capture.microburstSetRate(device.id, port, force1g);
+  if (taken) device.measured1G[force1g ? "add" : "delete"](port);
+  return taken;
+}
+
+/** For a unit that may have started anew, and so forgotten it. */
+export function renewDetectorRates(device: Device): void {
+  for (const port of device.measured1G) capture.microburstSetRate(device.id, port, true);
 }
 
 export function microburstGetRate(device: Device, port: number) {

@@ -20,6 +20,8 @@ export class Device {
   ringDepth: number | null = null;
   /** What this process last loaded into its generator; see `loadOnce`. */
   table: LoadedTable | null = null;
+  /** The ports whose detector this process has measure against 1 Gb/s. */
+  readonly measured1G = new Set<number>();
   /** The generator's count when last looked at, and the frames of its run before that count began. */
   sent = { last: 0, before: 0 };
 

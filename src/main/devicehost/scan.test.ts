@@ -41,6 +41,7 @@ vi.mock("../device/index.ts", () => ({
     return { driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga };
   },
   forgetTable: () => {},
+  renewDetectorRates: () => {},
   pktgenStatus: () => null,
   mac({ id }: { id: number }) {
     return `00:00:00:00:0${bus.batch}:0${id}`;

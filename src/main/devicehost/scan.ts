@@ -186,6 +186,7 @@ function takeBack(entry: UnitEntry): void {
     return;
   }
   device.forgetTable(entry.device);
+  device.renewDetectorRates(entry.device);
   if (entry.info.tenG) features.quiet(entry);
 }
 

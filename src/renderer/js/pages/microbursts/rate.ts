@@ -34,23 +34,27 @@ export function createRateChoice(context: PageContext, port: PortIndex, onChange
     if (told && turn === asked) choice.value = told.forced ? "1g" : "auto";
   }
 
-  return {
-    root,
-    recall(): void {
-      const stored = readStored(key);
-      if (stored === "auto" || stored === "1g") choice.value = stored;
-    },
-    /** A unit that was restarted has forgotten what it was told. */
-    async load(): Promise<void> {
-      const turn = ++asked;
-      const told = await kelvane.microburstGetRate(id, port);
-      root.hidden = !told; // older firmware has no such control
-      if (told && !told.forced && choice.value === "1g" && turn === asked) {
-        await kelvane.microburstSetRate(id, port, true);
-        show(turn, await kelvane.microburstGetRate(id, port));
-      } else {
-        show(turn, told);
-      }
-    },
-  };
+  function recall(): void {
+    const stored = readStored(key);
+    if (stored === "auto" || stored === "1g") choice.value = stored;
+  }
+
+  /** A unit that was restarted has forgotten what it was told. */
+  async function load(): Promise<void> {
+    const turn = ++asked;
+    const told = await kelvane.microburstGetRate(id, port);
+    root.hidden = !told; // older firmware has no such control
+    if (told && !told.forced && choice.value === "1g" && turn === asked) {
+      await kelvane.microburstSetRate(id, port, true);
+      show(turn, await kelvane.microburstGetRate(id, port));
+    } else {
+      show(turn, told);
+    }
+  }
+
+  // the page is made when the unit is found, and may not be opened for long
+  recall();
+  if (choice.value === "1g") void load();
+
+  return { root, recall, load };
 }
