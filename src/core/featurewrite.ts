@@ -4,29 +4,77 @@
  * program writes between that read and the write.
  */
 
+import { setTimeout as sleep } from "node:timers/promises";
+import { insist, patience, wasRefused } from "../main/capture/refusals.ts";
 import * as capture from "../main/capture.ts";
 import { takeInTurn, unitLock } from "./basics/unitlock.ts";
+import { cageSpeeds, droppedLink } from "./droppedlink.ts";
+import { BOTH, type PortIndex } from "./shared/ports.ts";
 import type { DeviceFeatures } from "./shared/unitrecords.ts";
+
+interface HeldUnit {
+  readonly handle: number;
+  readonly mac: string | null;
+}
 
 const lock = unitLock("features");
 
 /** For a unit that answers slowly. */
 const TURN_MS = 10_000;
 
-export async function writeFeatures(
-  { handle, mac }: { readonly handle: number; readonly mac: string | null },
-  wanted: DeviceFeatures,
-  asRead: DeviceFeatures,
-): Promise<boolean> {
+async function inTurn(mac: string | null, work: () => Promise<boolean>): Promise<boolean> {
   if (!(await takeInTurn(lock, mac, TURN_MS))) return false;
   try {
-    const features = capture.featuresGet(handle);
-    if (!features) return false;
-    for (const name of Object.keys(features) as (keyof DeviceFeatures)[]) {
-      if (wanted[name] !== asRead[name]) features[name] = wanted[name];
-    }
-    return capture.featuresSet(handle, features);
+    return await work();
   } finally {
     lock.release(mac);
   }
+}
+
+export const writeFeatures = (
+  unit: HeldUnit,
+  wanted: DeviceFeatures,
+  asRead: DeviceFeatures,
+): Promise<boolean> =>
+  inTurn(unit.mac, async () => {
+    const found = insist(() => capture.featuresGet(unit.handle));
+    if (!found) return false;
+    const features = { ...found };
+    for (const name of Object.keys(features) as (keyof DeviceFeatures)[]) {
+      if (wanted[name] !== asRead[name]) features[name] = wanted[name];
+    }
+    const write = () => insist(() => capture.featuresSet(unit.handle, features));
+    const isRewired =
+      features.InlineMode !== found.InlineMode || features.Loopback !== found.Loopback;
+    return isRewired ? keepingSpeeds(unit, write) : write();
+  });
+
+/** A unit whose ports are joined or parted puts both cages to 10 Gb/s: one at 1 Gb/s would lose its link. */
+async function keepingSpeeds(unit: HeldUnit, rewire: () => boolean): Promise<boolean> {
+  const speeds = cageSpeeds(unit);
+  if ((!speeds && wasRefused()) || !rewire()) return false;
+  const slowed = BOTH.map((port) => !speeds?.[port] || slowDown(unit, port));
+  return (await Promise.all(slowed)).every(Boolean);
+}
+
+const REFUSED_MS = 2000;
+const AGAIN_MS = 100;
+
+async function slowDown({ handle }: HeldUnit, port: PortIndex): Promise<boolean> {
+  const isFinal = patience(REFUSED_MS);
+  while (!capture.setSpeedMode10G(handle, port, true)) {
+    if (!wasRefused() || isFinal(true)) return false;
+    await sleep(AGAIN_MS);
+  }
+  return true;
+}
+
+/** A first scan is over by then; the note of one that was killed stays. */
+const SCANNED_MS = 10_000;
+
+/** Has the unit keep its features and speeds, but not the speed that a scan has a port at for a moment. */
+export async function saveFeatures({ handle, mac }: HeldUnit): Promise<boolean> {
+  const end = performance.now() + SCANNED_MS;
+  while (droppedLink.find(mac) && performance.now() < end) await sleep(AGAIN_MS);
+  return inTurn(mac, async () => capture.featuresSave(handle));
 }

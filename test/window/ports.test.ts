@@ -64,16 +64,14 @@ it("sets no cage to its module's rate before it knows the cage's own, and then e
   await w.close();
 });
 
-it("goes inline in one write, leaves nothing sending, and puts the rates back", async () => {
+it("goes inline in one write, and leaves nothing sending", async () => {
   const endpoints = `kv.tunnel.${unit(0).mac}`;
-  // another program has set port B since the reading
-  const w = await openPorts(
-    { speedGet: () => [true, true] },
-    { [endpoints]: '[{"enabled":true,"ip":"10.0.0.1"},{"vlan":7}]' },
-  );
+  const stored = { [endpoints]: '[{"enabled":true,"ip":"10.0.0.1"},{"vlan":7}]' };
+  const w = await openPorts({}, stored);
   await w.push("onSample", reading(0, { speedMode: [true, false] }));
   await w.page.click(".setting.flips");
-  await until(() => done(w).filter((call) => call.startsWith("setSpeed")).length === 2);
+  await until(() => done(w).at(-1) === "pktgenStop [1]");
+  await w.push("onSample", reading(0, { speedMode: [true, false] }));
   const calls = done(w);
   expect(calls.slice(calls.indexOf("featuresSet"))).toEqual([
     "featuresSet",
@@ -83,8 +81,6 @@ it("goes inline in one write, leaves nothing sending, and puts the rates back", 
     "pktgenStop [0]",
     "phyGenStop [1]",
     "pktgenStop [1]",
-    "setSpeed [0,true]",
-    "setSpeed [1,true]",
   ]);
   expect(await w.answers.featuresGet?.(0)).toEqual({ InlineMode: 1, Loopback: 0 });
   expect(await w.page.evaluate(`JSON.parse(localStorage.getItem("${endpoints}"))`)).toMatchObject([

@@ -1,8 +1,9 @@
 import * as benchlock from "../../core/benchlock.ts";
-import { writeFeatures } from "../../core/featurewrite.ts";
+import { saveFeatures, writeFeatures } from "../../core/featurewrite.ts";
 import { BOTH } from "../../core/shared/ports.ts";
 import { appliedSteps } from "../../core/shared/ppsdelay.ts";
 import { type DeviceFeatures, FIXED_SLICE } from "../../core/shared/unitrecords.ts";
+import { insist, wasRefused } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { pktgenStatus, pktgenStop } from "../../main/device/index.ts";
 import { hasGenerator } from "../../main/devicehost/describe.ts";
@@ -38,7 +39,7 @@ async function features({ opts, words }: Call): Promise<Answer> {
   if (word === "show") return show(unit, block);
   if (word === "set") return set(unit, block, opts);
   if (word !== "save") return die(`unknown features command "${word}" - show, set or save`);
-  return capture.featuresSave(unit.handle)
+  return (await saveFeatures(unit))
     ? brief(unit, "features saved", { saved: true })
     : failed(unit, "the device refused to save its features");
 }
@@ -112,41 +113,43 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
 
   const refusal = block.KeepCRC32Field !== asRead.KeepCRC32Field && duringCapture(unit);
   if (refusal) return refusal;
-  if (changes.length > 0 && !(await write(unit, block, asRead))) {
+  if (changes.length > 0 && !(await writeFeatures(unit, block, asRead))) {
     return failed(unit, "the device refused the write");
   }
+  const heard = block.InlineMode > asRead.InlineMode ? await fallSilent(unit) : null;
+  if (heard) return failed(unit, `the unit is inline, but ${heard} in the live link`);
   if (delay !== undefined) {
     if (!capture.setAntennaDelay(unit.handle, delay)) {
       return failed(unit, "the device refused the antenna delay");
     }
     changes.push(`antennadelay=${delay}`);
   }
-  if (saved && !capture.featuresSave(unit.handle)) {
+  if (saved && !(await saveFeatures(unit))) {
     return failed(unit, "the device refused to save its features");
   }
   const what = changes.join(", ") || "nothing changed";
   return brief(unit, `${what}${saved ? " (saved)" : ""}`, { set: changes, saved });
 }
 
-/** Ports that are joined or parted come back at 10 Gb/s: a cage at 1 Gb/s would lose its link. */
-async function write(unit: UnitDescription, block: DeviceFeatures, asRead: DeviceFeatures) {
-  const rewired = block.InlineMode !== asRead.InlineMode || block.Loopback !== asRead.Loopback;
-  const oneGig = rewired ? BOTH.filter((port) => capture.speedMode10G(unit.handle, port)) : [];
-  if (!(await writeFeatures(unit, block, asRead))) return false;
-  if (block.InlineMode > asRead.InlineMode) await fallSilent(unit);
-  return oneGig.map((port) => capture.setSpeedMode10G(unit.handle, port, true)).every(Boolean);
-}
-
-/** Into a live link no unit may go on sending, neither frames nor as a tunnel's endpoint. */
-async function fallSilent(unit: UnitDescription): Promise<void> {
+/**
+ * Into a live link no unit may go on sending, neither frames nor as a tunnel's endpoint. Answers what
+ * could not be kept from it.
+ */
+async function fallSilent(unit: UnitDescription): Promise<string | null> {
   const { device, info } = await hold(unit);
-  for (const port of BOTH) {
-    capture.tunnelEndpointSet(unit.handle, port, false, [], 0);
-    capture.pktGenStop(unit.handle, port);
+  /** What the unit lacks it does not refuse, but does not know. */
+  const isObeyed = (order: () => boolean | null) => insist(order) || !wasRefused();
+  const endpoint = (port: number) => capture.tunnelEndpointSet(unit.handle, port, false, [], 0);
+  const endpoints = BOTH.map((port) => isObeyed(() => endpoint(port)));
+  const generators = BOTH.map((port) => isObeyed(() => capture.pktGenStop(unit.handle, port)));
+  if (hasGenerator(info) && !benchlock.heldElsewhere(unit.mac)) {
+    const ran = pktgenStatus(device, 0)?.running;
+    const stopped = pktgenStop(device, 0);
+    if (stopped && ran) console.error("the generator has stopped: the link is live");
+    generators.push(stopped || ran === false);
   }
-  if (!hasGenerator(info) || benchlock.heldElsewhere(unit.mac)) return;
-  const ran = pktgenStatus(device, 0)?.running;
-  if (pktgenStop(device, 0) && ran) console.error("the generator has stopped: the link is live");
+  if (!endpoints.every(Boolean)) return "its tunnel endpoint still answers";
+  return generators.every(Boolean) ? null : "its generator still sends";
 }
 
 export const commands: Commands = { features };

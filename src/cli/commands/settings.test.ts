@@ -59,7 +59,7 @@ test("a coarse unit takes one step of 64 ns, a unit without the board none", asy
 });
 
 test("what a refused write was followed by is left undone", async () => {
-  simFail("tap", "SetDeviceFeatures", -1);
+  simFail("tap", "SetDeviceFeatures", -1, -1);
   expect(await run("features set --inline --antennadelay 9 --save")).toEqual({
     code: 1,
     output: `${TAP}: Failed: the device refused the write\n`,

@@ -1,5 +1,4 @@
-import { writeFeatures } from "../../core/featurewrite.ts";
-import * as capture from "../../main/capture.ts";
+import { saveFeatures, writeFeatures } from "../../core/featurewrite.ts";
 import { brief, failed, refuse } from "../answers.ts";
 import { decimalOf, die, type Options } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
@@ -33,7 +32,7 @@ async function timing(call: Call): Promise<Answer> {
   if (!has(unit, "gps")) return refuse(unit, "timing board");
   if (word === "config") return config(unit, call.opts);
   if (word !== "save") return die(USAGE);
-  return capture.featuresSave(unit.handle)
+  return (await saveFeatures(unit))
     ? brief(unit, "timing configuration saved", { saved: true })
     : failed(unit, "the device refused to save the timing configuration");
 }

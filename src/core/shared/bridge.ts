@@ -179,8 +179,6 @@ export interface BridgeMethods {
   dpiSet(id: number, data: string, mask: number, enabled: boolean): boolean | null;
   dpiSave(id: number): boolean | null;
 
-  /** Per port true at 1 Gb/s, false at 10 Gb/s; null where the unit has no such choice. */
-  speedGet(id: number): PerPort<boolean> | null;
   setSpeed(id: number, port: number, oneGig: boolean): boolean | null;
   restartDevice(id: number): boolean | null;
   injectMarker(id: number, seq: number): boolean | null;
@@ -489,7 +487,6 @@ const ROUTES = {
   dpiSet: { ...change("setDpi", "data", "mask", "enabled"), bytesIn: { data: "bytes" } },
   dpiSave: read("saveDpi"),
 
-  speedGet: read("speedMode"),
   setSpeed: change("setSpeedMode", "port", "oneGig"),
   restartDevice: change("restart"),
   injectMarker: change("injectMarker", "seq"),

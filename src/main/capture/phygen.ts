@@ -4,6 +4,7 @@ import type { PerPort } from "../../core/shared/ports.ts";
 import type { PhyGeneratorConfig, PhyGeneratorStats } from "../../core/shared/unitrecords.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
+import { insist } from "./refusals.ts";
 
 /** Count codes 0 to 6 send 1 to 1 000 000 frames in powers of ten, 7 runs until stopped. */
 export function pktGenStartT1L(
@@ -19,9 +20,9 @@ export function pktGenStartEx(id: number, port: number, config: PhyGeneratorConf
   return api()?.pktGenStartEx(id, port, config) === 0;
 }
 
-export function pktGenStop(id: number, port: number): boolean {
-  return api()?.pktGenStop(id, port) === 0;
-}
+/** One that went on would send into somebody's network. */
+export const pktGenStop = (id: number, port: number): boolean =>
+  insist(() => api()?.pktGenStop(id, port) === 0);
 
 export function pktGenStats(id: number): PerPort<PhyGeneratorStats> | null {
   const stats = blank<"KelvaneApiPktGenStats">();

@@ -11,6 +11,7 @@ import type {
 import { flag } from "./convert.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
+import { insist } from "./refusals.ts";
 
 /** One frame of the generator's table. */
 export interface GeneratorDescriptor extends GeneratorParameters {
@@ -111,9 +112,8 @@ export function pktgenStart(id: number, gapWords: number, frameCount: number): b
   return api()?.pgStart(id, ENGINE, Math.min(gapWords, MOST) >>> 0, frameCount >>> 0) === 0;
 }
 
-export function pktgenStop(id: number): boolean {
-  return api()?.pgStop(id, ENGINE) === 0;
-}
+/** One that went on would send into somebody's network. */
+export const pktgenStop = (id: number): boolean => insist(() => api()?.pgStop(id, ENGINE) === 0);
 
 export function pktgenStatus(id: number): { running: boolean; sent: number } | null {
   const running: [number] = [0];

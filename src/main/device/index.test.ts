@@ -78,7 +78,7 @@ test("a module that leaves its calibration to the reader tells no raw values", (
 });
 
 test("the window's calls are looked up in a table of their own", () => {
-  expect(device.OPERATIONS.size).toBe(38);
+  expect(device.OPERATIONS.size).toBe(37);
   expect(device.OPERATIONS.get("constructor")).toBeUndefined();
   expect(device.OPERATIONS.get("fpgaPeek")?.(unit("10"), 2, 2)).toHaveLength(2);
 });

@@ -7,7 +7,7 @@ import * as pktgen from "./pktgen.ts";
 import * as registers from "./registers.ts";
 import * as sfp from "./sfp.ts";
 
-const { speedMode, setSpeedMode, fpgaPeek, fpgaPoke, drp } = registers;
+const { setSpeedMode, fpgaPeek, fpgaPoke, drp } = registers;
 const { xadc, xadcClear, injectMarker, restart } = registers;
 const { microburstSetRate, microburstGetRate } = detector;
 const { eyeScanStart, eyeScanAbort } = eyescan;
@@ -20,7 +20,6 @@ const { sfpDom, sfpRead, sfpModule } = sfp;
 
 /** The operations that the window may call by name; their arguments are the window's to get right. */
 export const OPERATIONS = operations<"dev", Device>({
-  speedMode,
   setSpeedMode,
   microburstSetRate,
   microburstGetRate,

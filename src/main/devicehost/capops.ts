@@ -4,7 +4,7 @@
  */
 
 import { isTestedByOthers } from "../../core/basics/testlock.ts";
-import { writeFeatures } from "../../core/featurewrite.ts";
+import { saveFeatures, writeFeatures } from "../../core/featurewrite.ts";
 import { eraseFlash } from "../../core/flashwrite.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
 import * as memcapture from "../../core/memcapture.ts";
@@ -61,7 +61,8 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
       if (reachesFile && memcapture.isCaptured(mac, handle)) return false;
       return writeFeatures({ handle, mac }, features, asRead);
     }),
-  featuresSave: (entry) => onCached(entry, capture.featuresSave),
+  featuresSave: (entry) =>
+    onCached(entry, (handle) => saveFeatures({ handle, mac: entry.info.mac })),
   rawFrameSet: async (entry, on) => {
     const handle = await memcapture.ddHandleOf(entry);
     const isFree = handle !== null && !memcapture.isCaptured(entry.info.mac, handle);

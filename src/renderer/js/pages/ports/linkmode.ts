@@ -48,15 +48,13 @@ export function createLinkMode(
 
   function change(put: (into: DeviceFeatures) => void): void {
     void changes.make(async () => {
-      const rates = await speeds.rates();
       if (!(await form.change(put))) return false;
       if (form.applied()?.InlineMode === 1) {
         await endTunnels(id, device?.mac);
         await stopGenerators(id);
       }
-      const restored = await speeds.restore(rates);
       context.shapeChanged();
-      return restored;
+      return true;
     });
   }
 

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import type { SfpModule } from "../../../../core/shared/unitrecords.ts";
-import { type Choice, type Rate, readChoices, reconcile } from "./speedchoice.ts";
+import { type Choice, type Rate, readChoices, reconcile, toStore, UNKNOWN } from "./speedchoice.ts";
 
 const EMPTY = { present: false, nominalRateMbps: 25_500 } as SfpModule;
 const module = (nominalRateMbps: number, serial = "1") =>
@@ -8,7 +8,7 @@ const module = (nominalRateMbps: number, serial = "1") =>
 const SLOW = module(1300);
 const FAST = module(10_300);
 
-const chosen = (choice: Choice | null, picked = false) => ({ choice, picked, followed: null });
+const chosen = (choice: Choice | null, picked = false) => ({ ...UNKNOWN, choice, picked });
 
 it.each<[string, Choice | null, Rate, SfpModule | null, Choice | null, Rate | null]>([
   ["a new unit at its module's rate", null, "10g", FAST, "auto", null],
@@ -45,8 +45,20 @@ it("automatic follows each module once: what is set elsewhere later stays", () =
   expect(see("10g", SLOW)).toBe("1g");
 });
 
+it("of the modules it followed, only those for 10 Gb/s are known again after a restart", () => {
+  const followed = (choice: Choice, inCage: SfpModule) =>
+    reconcile(chosen(choice), "10g", inCage).port;
+  const stored = toStore([followed("auto", FAST), followed("auto", SLOW)]);
+  const [fast = UNKNOWN, slow = UNKNOWN] = readChoices(stored);
+  expect(reconcile(fast, "1g", FAST).set).toBeNull(); // set so from elsewhere
+  expect(reconcile(fast, "1g", module(10_300, "2")).set).toBe("10g");
+  expect(reconcile(slow, "10g", SLOW).set).toBe("1g");
+});
+
 it("reads back what was stored, and no more", () => {
-  expect(readChoices('["1g","auto"]')).toEqual(["1g", "auto"]);
-  expect(readChoices('["fast",null]')).toEqual([null, null]);
-  for (const text of [null, "", "{", '{"0":"1g"}']) expect(readChoices(text)).toEqual([null, null]);
+  const choices = (text: string | null) => readChoices(text).map(({ choice }) => choice);
+  expect(choices('["1g","auto"]')).toEqual(["1g", "auto"]);
+  for (const text of ['["fast",null]', null, "", "{", '{"0":"1g"}']) {
+    expect(readChoices(text)).toEqual([UNKNOWN, UNKNOWN]);
+  }
 });

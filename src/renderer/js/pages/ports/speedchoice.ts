@@ -14,7 +14,7 @@ export interface PortChoice {
   readonly choice: Choice | null;
   /** Picked on this page: no rate that was set elsewhere changes it. */
   readonly picked: boolean;
-  /** The module that "auto" has set the cage to; what is set elsewhere later then stays. */
+  /** The rate and the name of the module that "auto" has followed: what is set elsewhere then stays. */
   readonly followed: string | null;
 }
 
@@ -39,7 +39,7 @@ export function reconcile(port: PortChoice, rate: Rate, module: SfpModule | null
   }
   if (!module) return asItIs;
   const wanted = rateOf(module);
-  const seated = wanted && `${module.vendor} ${module.partNumber} ${module.serial}`;
+  const seated = wanted && `${wanted} ${module.vendor} ${module.partNumber} ${module.serial}`;
   if (choice === null) {
     if (!wanted) return asItIs;
     return {
@@ -54,13 +54,37 @@ export function reconcile(port: PortChoice, rate: Rate, module: SfpModule | null
 const isChoice = (value: unknown): value is Choice =>
   value === "auto" || value === "10g" || value === "1g";
 
-/** The choices of ports A and B as they were stored; null for one that was not. */
-export function readChoices(text: string | null): readonly (Choice | null)[] {
+/** As it is before anything was chosen. */
+export const UNKNOWN: PortChoice = { choice: null, picked: false, followed: null };
+
+/**
+ * The choices of ports A and B, and behind them the modules that were followed. Of these 10 Gb/s ones
+ * alone: a unit that restarts is back at 10 Gb/s, and one for 1 Gb/s has to be followed again.
+ */
+export const toStore = (ports: readonly PortChoice[]): string =>
+  JSON.stringify([
+    ...ports.map(({ choice }) => choice),
+    ...ports.map(({ followed }) => (followed?.startsWith("10g") ? followed : null)),
+  ]);
+
+/** What of it is no text of ours counts as not stored. */
+export function readChoices(text: string | null): readonly PortChoice[] {
+  const stored = listIn(text);
+  return BOTH.map((port) => {
+    const [choice, followed] = [stored[port], stored[BOTH.length + port]];
+    return {
+      ...UNKNOWN,
+      choice: isChoice(choice) ? choice : null,
+      followed: typeof followed === "string" ? followed : null,
+    };
+  });
+}
+
+function listIn(text: string | null): readonly unknown[] {
   try {
     const stored: unknown = JSON.parse(text ?? "null");
-    const choices = Array.isArray(stored) ? stored : [];
-    return BOTH.map((port) => (isChoice(choices[port]) ? choices[port] : null));
+    return Array.isArray(stored) ? stored : [];
   } catch {
-    return [null, null]; // not a text of ours
+    return [];
   }
 }

@@ -7,7 +7,15 @@ import { t } from "../../i18n.ts";
 import { readStored, writeStored } from "../../storage.ts";
 import type { PageContext } from "../../types.ts";
 import { el, frow, type Option, select, setText } from "../../ui.ts";
-import { type Choice, type PortChoice, type Rate, readChoices, reconcile } from "./speedchoice.ts";
+import {
+  type Choice,
+  type PortChoice,
+  type Rate,
+  readChoices,
+  reconcile,
+  toStore,
+  UNKNOWN,
+} from "./speedchoice.ts";
 
 const CHOICES: readonly Option[] = [
   ["auto", "Automatic (from SFP module)"],
@@ -36,7 +44,7 @@ export function createSpeeds({ context, changes, module, picked }: SpeedsOptions
       row: frow(label, null, [current, list]),
       current,
       list,
-      choice: chosen(null),
+      choice: UNKNOWN,
       /** Null until the unit has told: a rate that was guessed would be written to a live link. */
       rate: null as Rate | null,
       up: false,
@@ -53,13 +61,14 @@ export function createSpeeds({ context, changes, module, picked }: SpeedsOptions
     if (mac === owner) return;
     owner = mac;
     const stored = readChoices(mac && readStored(key()));
-    for (const port of ports) port.choice = chosen(stored[port.index] ?? null);
+    for (const port of ports) port.choice = stored[port.index] ?? UNKNOWN;
   }
 
   function choose(port: Port, choice: PortChoice): void {
-    const isNew = choice.choice !== port.choice.choice;
+    const stored = () => toStore(ports.map((each) => each.choice));
+    const before = stored();
     port.choice = choice;
-    if (isNew && owner) writeStored(key(), JSON.stringify(ports.map((each) => each.choice.choice)));
+    if (owner && stored() !== before) writeStored(key(), stored());
   }
 
   async function setRate(port: Port, rate: Rate): Promise<boolean> {
@@ -114,25 +123,6 @@ export function createSpeeds({ context, changes, module, picked }: SpeedsOptions
       draw();
     },
 
-    /** Asked anew: another program may have set a rate since the last reading. */
-    async rates(): Promise<readonly (Rate | null)[]> {
-      const told = await kelvane.speedGet(id);
-      for (const port of ports) if (told) port.rate = told[port.index] ? "1g" : "10g";
-      return ports.map(({ rate }) => rate);
-    },
-
-    /** The unit puts both cages back to 10 Gb/s when the ports are joined or parted. */
-    async restore(rates: readonly (Rate | null)[]): Promise<boolean> {
-      let restored = true;
-      for (const port of ports) {
-        const rate = rates[port.index];
-        if (rate && !(await setRate(port, rate))) restored = false;
-      }
-      return restored;
-    },
-
     facts: () => ports.map(({ label, rate }) => [t(label), rate ? RATE_TEXT[rate] : "—"] as const),
   };
 }
-
-const chosen = (choice: Choice | null): PortChoice => ({ choice, picked: false, followed: null });
