@@ -3,6 +3,7 @@
 import { afterAll, afterEach, expect, it } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import { TYPE_BITS } from "../../src/core/shared/filters.ts";
+import type { CaptureStatus } from "../../src/core/shared/reading.ts";
 import type { DeviceFeatures, TypeSelection } from "../../src/core/shared/unitrecords.ts";
 import { until } from "../until.ts";
 import { type Answers, closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
@@ -138,4 +139,38 @@ it("offers no controls that never showed the unit's state, and asks until it has
   await w.push("onSample", reading(0));
   await w.page.waitForSelector(`${CARD} fieldset:enabled`);
   expect(count("dpiGet")).toBe(asked);
+});
+
+it("leaves alone what a script has set, and shows it once a capture begins", async () => {
+  await open();
+  await lit();
+  const blocked = () =>
+    w.page.$$eval(`${CARD} .type-chip`, (chips) =>
+      chips.filter((chip) => !chip.querySelector("input")?.checked).map((chip) => chip.textContent),
+    );
+  const shows = (...names: RegExp[]) =>
+    until(async () => {
+      const found = await blocked();
+      return found.length === names.length && names.every((name, at) => name.test(found[at] ?? ""));
+    });
+  live = { types: { ...everyType, multicast: false }, features: { TransmitCrcErrors: 1 } };
+  await press("VLAN");
+  await press("Set");
+  await shows(/Multicast/, /VLAN/);
+  expect(live).toEqual({
+    types: { ...everyType, multicast: false, vlan: false },
+    features: { TransmitCrcErrors: 1 },
+  });
+
+  // What is clicked, and not yet set, outlasts what others do; a group that is turned on means all of it.
+  await press("ARP");
+  live = { ...live, types: { ...live.types, ipv4: false } };
+  const told = count("typeFilterGet");
+  await w.push("onSample", reading(0, { capture: { running: true } as CaptureStatus }));
+  await until(() => count("typeFilterGet") > told);
+  await shows(/Multicast/, /ARP/, /VLAN/);
+  await w.page.click('.type-group[aria-label="Layer 3"] button::-p-text(All on)');
+  await press("Set");
+  await until(() => live.types.arp === false);
+  expect(live.types).toEqual({ ...everyType, multicast: false, vlan: false, arp: false });
 });

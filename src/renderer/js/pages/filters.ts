@@ -1,8 +1,10 @@
 /** What a unit lets reach the capture: by packet type, by the fields of a header, by a pattern. */
 
+import type { Reading } from "../../../core/shared/reading.ts";
 import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
 import { facts } from "../report.ts";
+import { noticeReturns } from "../returns.ts";
 import type { DeviceRecord, Page, PageContext, PageSignal } from "../types.ts";
 import { el } from "../ui.ts";
 import { whileShown } from "../whileshown.ts";
@@ -42,6 +44,16 @@ export function createFilters(context: PageContext): Page {
 
   /** A self test, which opens the filters and sets them again, ran when the page was shown. */
   let tested = false;
+  /** Another program may have set a filter since the page was shown: a capture then lacks frames. */
+  let captures = false;
+  const isBack = noticeReturns();
+
+  function captureBegins({ capture, captureState }: Reading): boolean {
+    if (!captureState && !capture) return false;
+    const before = captures;
+    captures = capture?.running || (captureState?.kind ?? "none") !== "none";
+    return captures && !before;
+  }
 
   const device = context.device();
   if (device && available(device)) void load(); // the rail tells of filters on a page never shown
@@ -65,6 +77,9 @@ export function createFilters(context: PageContext): Page {
     mount: () => void load(),
     onSample(reading) {
       const { selfTest, slow, updating } = reading;
+      if (isBack(reading) || captureBegins(reading)) {
+        for (const card of cards) void card.follow();
+      }
       if (selfTest) {
         tested = !slow && !updating;
       } else if (tested) {

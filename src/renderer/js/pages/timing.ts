@@ -2,6 +2,7 @@
 
 import { TICK_MS } from "../chart/surface.ts";
 import { has, OPT } from "../opts.ts";
+import { noticeReturns } from "../returns.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import { el, sectionTitle } from "../ui.ts";
 import { whileShown } from "../whileshown.ts";
@@ -30,6 +31,7 @@ export function createTiming(context: PageContext): Page {
   const available: Page["available"] = (device) => has(device, OPT.GPS);
   const device = context.device();
   if (device && available(device)) void settings.now();
+  const isBack = noticeReturns();
   let ticking = 0;
 
   return {
@@ -50,7 +52,8 @@ export function createTiming(context: PageContext): Page {
 
     onSample(reading) {
       status.withReading(reading);
-      if (!control.told()) settings.withReading(reading);
+      if (isBack(reading)) void settings.now();
+      else if (!control.told()) settings.withReading(reading);
     },
 
     onTheme: status.paint,

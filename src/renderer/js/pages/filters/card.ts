@@ -64,12 +64,19 @@ export function createFilterCard(
   );
 
   const told = () => held.every(({ applied }) => applied() !== null);
+  const waits = () => (misread?.() ?? []).length > 0 || held.some((record) => record.differs());
+
+  async function load(keepsEdits: boolean): Promise<void> {
+    const waiting = keepsEdits && waits();
+    await Promise.all(held.map((record) => record.load(waiting)));
+    unheard = !told();
+    paint();
+  }
 
   function paint(): void {
-    const wrong = misread?.() ?? [];
-    if (marked.length > 0) mark(wrong);
+    if (marked.length > 0) mark(misread?.() ?? []);
     controls.disabled = !told();
-    set.dirty(wrong.length > 0 || held.some((record) => record.differs()));
+    set.dirty(waits());
     save.dirty(held.some((record) => record.unsaved()));
     message.say(t(complaint()), "bad");
   }
@@ -126,10 +133,9 @@ export function createFilterCard(
       return one.applied;
     },
 
-    async load(): Promise<void> {
-      await Promise.all(held.map((record) => record.load()));
-      unheard = !told();
-      paint();
-    },
+    /** Shows what the unit applies. */
+    load: () => load(false),
+    /** The same, but what waits for Set stays in the controls. */
+    follow: () => load(true),
   };
 }

@@ -32,6 +32,11 @@ export interface ShownRecord<Settings extends object> {
   show(told: Settings): void;
   /** What the controls say, in the shape in which the unit tells it. */
   read(): Partial<Settings>;
+  /**
+   * For a record of settings that each stand for themselves: those that were changed here. Another
+   * program may have changed the rest.
+   */
+  changes?(): Partial<Settings>;
 }
 
 export type HeldRecord = ReturnType<typeof holdRecord>;
@@ -39,14 +44,17 @@ export type HeldRecord = ReturnType<typeof holdRecord>;
 /** `changed` is called whenever one of the answers below may be another. */
 export function holdRecord<Settings extends object>(
   unit: Unit,
-  { calls, owned, show, read }: ShownRecord<Settings>,
+  { calls, owned, show, read, changes }: ShownRecord<Settings>,
   changed: () => void,
 ) {
   let unsaved = false;
   let refused = false;
+  /** Something in the card waits for Set: it stays when the unit is only asked how it is by now. */
+  let waits = false;
+  let edits = 0;
   const form = createFeatureForm(unit, calls, {
     owned,
-    show,
+    show: (told) => waits || show(told),
     light(on) {
       unsaved = on;
       changed();
@@ -61,8 +69,13 @@ export function holdRecord<Settings extends object>(
   return {
     /** What the unit applies, as far as it is known. */
     applied: form.applied,
-    load: form.load,
+    async load(waiting: boolean): Promise<void> {
+      waits = waiting;
+      await form.load();
+      waits = false;
+    },
     edited(): void {
+      edits++;
       refused = false;
       form.edited();
     },
@@ -75,8 +88,14 @@ export function holdRecord<Settings extends object>(
       return applied !== null && !sameRecord(applied, { ...applied, ...read() }, owned);
     },
 
-    /** Answers whether the unit took what the controls show. */
-    set: async () => answered(await form.change((into) => Object.assign(into, read()))),
+    /** Answers whether the unit took what was changed. */
+    async set(): Promise<boolean> {
+      const before = edits;
+      const taken = await form.change((into) => Object.assign(into, (changes ?? read)()));
+      const told = form.applied();
+      if (taken && told && changes && edits === before) show(told);
+      return answered(taken);
+    },
 
     /** Only where there is need: a save of the features keeps what other pages try out, too. */
     async keep(): Promise<boolean> {

@@ -25,12 +25,23 @@ export function createTypes(context: PageContext, signal: PageSignal) {
     return made;
   };
 
+  /** How the page last showed each chip. One that is changed, or meant though it looks as before, differs. */
+  const known = new Map<HTMLInputElement, boolean>();
+  const isChanged = (input: HTMLInputElement) => input.checked !== known.get(input);
+  function put(input: HTMLInputElement, passes: boolean): void {
+    input.checked = passes;
+    known.set(input, passes);
+  }
+  const means = (inputs: readonly HTMLInputElement[]) => {
+    for (const input of inputs) known.delete(input);
+  };
+
   const valid = chipOf("valid", "Valid frames (CRC)");
   const invalid = chip("Invalid frames (CRC)");
   const groups = TYPE_GROUPS.map(({ title, types, within }) => {
     const known = types.filter(({ since = 0 }) => (device?.fpga ?? 0) >= since);
     const made = known.map(({ name, label }) => chipOf(name, label));
-    return { root: chipGroup(title, made), within };
+    return { root: chipGroup(title, made, means), within };
   });
   const arrange = () => {
     for (const { root, within } of groups) {
@@ -47,11 +58,21 @@ export function createTypes(context: PageContext, signal: PageSignal) {
       el(
         "div",
         { class: "type-groups", onchange: arrange },
-        chipGroup("Frames", [valid, invalid], help(FRAMES_HELP)),
+        chipGroup("Frames", [valid, invalid], means, help(FRAMES_HELP)),
         groups.map(({ root }) => root),
       ),
     ],
   });
+
+  /** A type that this bitstream does not know passes: the next one may, and would block it. */
+  function selection(counts: (input: HTMLInputElement) => boolean): Partial<TypeSelection> {
+    const names = TYPE_GROUPS.flatMap(({ types }) => types.map(({ name }) => name));
+    const wanted = ["valid" as const, ...names].filter((name) => {
+      const input = chips.get(name);
+      return !input || counts(input);
+    });
+    return Object.fromEntries(wanted.map((name) => [name, chips.get(name)?.checked ?? true]));
+  }
 
   const applied = frame.holds<TypeSelection>({
     calls: filterCalls("types", {
@@ -61,15 +82,11 @@ export function createTypes(context: PageContext, signal: PageSignal) {
       save: () => kelvane.typeFilterSave(id),
     }),
     show(told) {
-      for (const [name, input] of chips) input.checked = told[name] === true;
+      for (const [name, input] of chips) put(input, told[name] === true);
       arrange();
     },
-    /** A type that this bitstream does not know passes: the next one may, and would block it. */
-    read() {
-      const names = TYPE_GROUPS.flatMap(({ types }) => types.map(({ name }) => name));
-      const passes = (name: PacketType) => chips.get(name)?.checked ?? true;
-      return Object.fromEntries(["valid" as const, ...names].map((name) => [name, passes(name)]));
-    },
+    read: () => selection(() => true),
+    changes: () => selection(isChanged),
   });
 
   const features = featureCalls(id);
@@ -78,16 +95,14 @@ export function createTypes(context: PageContext, signal: PageSignal) {
     calls: {
       ...features,
       /** Most changes are of types alone, and leave the features in peace. */
-      async update(put) {
-        const told = await features.get();
-        return told?.TransmitCrcErrors === brokenFrames() ? told : features.update(put);
-      },
+      update: (into) => (isChanged(invalid.input) ? features.update(into) : features.get()),
     },
     owned: ["TransmitCrcErrors"],
     show(told) {
-      invalid.input.checked = told.TransmitCrcErrors !== 0;
+      put(invalid.input, told.TransmitCrcErrors !== 0);
     },
     read: () => ({ TransmitCrcErrors: brokenFrames() }),
+    changes: () => (isChanged(invalid.input) ? { TransmitCrcErrors: brokenFrames() } : {}),
   });
 
   return {
@@ -129,7 +144,13 @@ function chip(label: string): Chip {
   };
 }
 
-function chipGroup(title: string, chips: readonly Chip[], info?: HTMLElement): HTMLElement {
+/** `means` is told of the chips of a group that is turned on or off as a whole. */
+function chipGroup(
+  title: string,
+  chips: readonly Chip[],
+  means: (inputs: readonly HTMLInputElement[]) => void,
+  info?: HTMLElement,
+): HTMLElement {
   const turn = (text: string, on: boolean) =>
     el("button", {
       type: "button",
@@ -137,6 +158,7 @@ function chipGroup(title: string, chips: readonly Chip[], info?: HTMLElement): H
       text,
       onclick() {
         for (const { input } of chips) input.checked = on;
+        means(chips.map(({ input }) => input));
         grid.dispatchEvent(new Event("change", { bubbles: true }));
       },
     });

@@ -3,6 +3,7 @@
 import type { SfpDom, SfpModule } from "../../../../core/shared/unitrecords.ts";
 import { unb64 } from "../../base64.ts";
 import { be16, hex, hexOf } from "../../dissect/bytes.ts";
+import { t } from "../../i18n.ts";
 import { OS_LOCALE } from "../../locale.ts";
 
 /** A section's name alone, or what the module says under a label. */
@@ -82,7 +83,7 @@ const liveRows = (live: SfpDom): readonly ModuleRow[] => [
 ];
 
 const specified = (value: number, unit: string) =>
-  value === 0 ? "Unspecified" : `${value} ${unit}`;
+  value === 0 ? "Unspecified" : `${value} ${t(unit)}`;
 
 const powerText = (dBm: number | null, uW: number) =>
   dBm === null ? "—" : `${figure(dBm)} dBm (${figure(uW)} µW)`;
