@@ -1,6 +1,7 @@
 /** What the application process can ask of the host, by the kind of the call. */
 
 import { setImmediate as afterReply } from "node:timers/promises";
+import { isTested, RUNS_ALREADY } from "../../core/basics/testlock.ts";
 import { GENERATOR_TAKEN } from "../../core/benchlock.ts";
 import { speedChosen } from "../../core/droppedlink.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
@@ -104,14 +105,20 @@ const RENEWS: ReadonlyMap<string, string> = new Map([
   ["setSpeedMode", "speed"],
 ]);
 
-/** What the window may still ask of a generator that the timestamp bench drives. */
+/** What the window may still ask of a generator that is not its own. */
 const HARMLESS = /^pktgen(Status|RouteGet|ProfileGet)/;
+
+/** Who else has the unit's generator. */
+function takenBy(entry: UnitEntry): string | null {
+  if (benchOwns(entry)) return GENERATOR_TAKEN;
+  return isTested(entry.info.mac) ? RUNS_ALREADY : null;
+}
 
 function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown {
   const operation = device.OPERATIONS.get(method);
   if (!operation) throw new Error(`no method ${method}`);
-  const isTaken = method.startsWith("pktgen") && benchOwns(entry);
-  if (isTaken && !HARMLESS.test(method)) throw new Error(GENERATOR_TAKEN);
+  const taken = method.startsWith("pktgen") ? takenBy(entry) : null;
+  if (taken && !HARMLESS.test(method)) throw new Error(taken);
   // The capture's bitstream has nothing to stop, and would take the order all the same.
   if (method === "pktgenStop" && !hasGenerator(entry.info)) return false;
   // The reset may cut the answer off, so the question alone counts.
@@ -121,7 +128,7 @@ function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown 
   const answer = operation(entry.device, ...args);
   if (method === "setSpeedMode" && answer === true) speedChosen(entry.info.mac, args[0] as number);
   // A refused call is answered by null alone: this is how the window can say why.
-  if (method === "pktgenStatus" && isTaken && answer) return { ...answer, taken: GENERATOR_TAKEN };
+  if (method === "pktgenStatus" && taken && answer) return { ...answer, taken };
   return answer;
 }
 

@@ -74,7 +74,7 @@ it.each([
   state.change({ frames: [row(60)] });
   answers[name] = answer;
   expect(await engine.start()).toMatch(why);
-  expect(calls.at(-1)).toContain(name);
+  expect(calls.findLast((call) => call !== "pktgenStatus 0")).toContain(name);
   expect(state.now).toMatchObject({ running: false, pushing: false });
   expect(state.now.message).toMatch(why);
 });
@@ -146,7 +146,6 @@ it("says who has the generator when neither a list nor a stop gets through", asy
   const taken = "the generator is in use by the timestamp stability bench";
   Object.assign(answers, { pktgenLoad: null, pktgenStop: null });
   answers.pktgenStatus = { running: true, sent: 5, taken };
-  await engine.sync();
   state.change({ frames: [row(60)] });
   await engine.load();
   expect(state.now.message).toBe(taken);

@@ -61,9 +61,9 @@ export function createEngine(
     try {
       const load = kelvane.pktgenLoad(id, 0, descriptorsOf(state.now), false);
       const loaded = await Promise.race([load, pause(LOAD_MS)]);
-      if (loaded === false) return t("The device rejected the frames");
-      if (!loaded) return t(state.now.taken ?? SILENT);
-      return await shape();
+      if (loaded) return await shape();
+      if (loaded !== undefined) await sync(); // somebody else may have the generator by now
+      return t(state.now.taken ?? (loaded === false ? "The device rejected the frames" : SILENT));
     } finally {
       state.change({ pushing: false });
     }
