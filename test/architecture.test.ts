@@ -117,7 +117,14 @@ const MAP: readonly Part[] = [
   {
     is: "the command line: opens the units by itself, without the application",
     holds: ["src/cli"],
-    imports: ["src/core", "src/main", "package.json"],
+    imports: [
+      "src/core",
+      ...DEVICE_ACCESS,
+      ...["fwseal", "pktgen", "selftest", "streamlink", "wireshark"].map(
+        (name) => `src/main/${name}`,
+      ),
+      "package.json",
+    ],
   },
   {
     is: "the simulated units, which take the place of the device library",

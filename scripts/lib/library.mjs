@@ -23,7 +23,7 @@ export function buildSimulatedUnits(...besides) {
   // The build finds out by itself what changed, but it is a process more on the way to the window.
   const isBuilt = existsSync(CHECKED) && newest(SOURCE) < statSync(CHECKED).mtimeMs;
   if (!isBuilt) needFolder();
-  ensureSystem(...besides, ...(isBuilt || process.env.CXX ? [] : ["compiler"]));
+  ensureSystem(...besides, ...(isBuilt ? [] : ["compiler"]));
   if (isBuilt) return;
   process.stderr.write("Building the simulated units…\n");
   run(process.execPath, [join(SOURCE, "build.mjs")], { stdio: ["ignore", 2, 2] });

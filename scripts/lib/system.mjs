@@ -3,9 +3,16 @@ import { accessSync, constants, existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fail, run } from "./prepare.mjs";
 
-/** What the project needs of the system: the programs that tell whether it is there, and its package. */
+/**
+ * What the project needs of the system: the programs that tell whether it is there, and its package.
+ * Whoever has `named` another one answers for it himself.
+ */
 const SYSTEM = {
-  compiler: { programs: [process.platform === "darwin" ? "clang++" : "g++"], package: "g++" },
+  compiler: {
+    named: process.env.CXX,
+    programs: [process.platform === "darwin" ? "clang++" : "g++"],
+    package: "g++",
+  },
   tshark: { programs: ["tshark"], package: "tshark" },
   pdf: { programs: ["pdftotext"], package: "poppler-utils" },
   browser: { programs: ["chromium"], package: "chromium" },
@@ -27,7 +34,7 @@ function onPath(program) {
 }
 
 function isThere(need) {
-  return need.files?.some(existsSync) || need.programs?.some(onPath) || false;
+  return Boolean(need.named || need.files?.some(existsSync) || need.programs?.some(onPath));
 }
 
 /** Installs what is missing of these, or says in one line what to install. */

@@ -55,6 +55,8 @@ const WINDOW = /^renderer\//;
 /** Shown as they are in every language, but for refusals: names of protocol fields, and drawings. */
 const NOT_WORDING = /^renderer\/js\/(dissect\/|dissect_|icons|opts|i18n)/;
 
+/** What `el` looks up by itself. */
+const TRANSLATED = /^(text|title|placeholder)$/;
 const CODE_PROPERTIES = new Set("class className html type key icon id src href".split(" "));
 const CODE_CALLS =
   /^(fromHex|querySelector(All)?|closest|matches|matchMedia|isOn|addEventListener|getContext|readStored|writeStored|startsWith|endsWith|includes|split|mark|warn|setBits|within|silence|icon|drawing)$/;
@@ -72,6 +74,7 @@ function isText(text, { path, call, property, first }, known) {
   if (call === "wording") return true;
   if (!WINDOW.test(path) || !hasWords(text)) return false;
   if (NOT_WORDING.test(path) && property !== "error") return false;
+  if (call === "el" && TRANSLATED.test(property)) return true;
   if (known.has(text) || property === "word" || (call === "t" && first && !property)) return true;
   return readsAsWording(text) && !CODE_PROPERTIES.has(property) && !CODE_CALLS.test(call ?? "");
 }

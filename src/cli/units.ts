@@ -2,11 +2,11 @@
 
 import * as testlock from "../core/basics/testlock.ts";
 import { capsOf } from "../core/caps.ts";
+import { describe as describeDevice } from "../core/describe.ts";
 import { BEING_WRITTEN } from "../core/shared/devices.ts";
 import * as capture from "../main/capture.ts";
 import { forgetTable, Manager } from "../main/device/index.ts";
 import { modelOf } from "../main/device/models.ts";
-import { describe as describeDevice } from "../main/devicehost/describe.ts";
 import { die, MAC, numberOf, type Options, textOf } from "./args.ts";
 import { pause, sleep } from "./ending.ts";
 

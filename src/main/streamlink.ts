@@ -5,6 +5,7 @@
 
 import { appendFileSync } from "node:fs";
 import * as testlock from "../core/basics/testlock.ts";
+import { SECTIONS_DRIVER, sectionsReady } from "../core/gates.ts";
 import type { Refused } from "../core/shared/bridge.ts";
 import { messageOf } from "../core/shared/failure.ts";
 import type { StreamState } from "../core/shared/microburst.ts";
@@ -13,7 +14,6 @@ import { insist } from "./capture/refusals.ts";
 import * as capture from "./capture.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
-import { SECTIONS_DRIVER, sectionsReady } from "./devicehost/gates.ts";
 import * as features from "./features.ts";
 import type { StreamPicture } from "./streamlink/pipes.ts";
 import { StreamLink } from "./streamlink/reader.ts";

@@ -1,4 +1,5 @@
 import * as benchlock from "../../core/benchlock.ts";
+import { hasGenerator } from "../../core/describe.ts";
 import { saveFeatures, writeFeatures } from "../../core/featurewrite.ts";
 import { BOTH } from "../../core/shared/ports.ts";
 import { appliedSteps } from "../../core/shared/ppsdelay.ts";
@@ -6,7 +7,6 @@ import { type DeviceFeatures, FIXED_SLICE } from "../../core/shared/unitrecords.
 import { insist, wasRefused } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { pktgenStatus, pktgenStop } from "../../main/device/index.ts";
-import { hasGenerator } from "../../main/devicehost/describe.ts";
 import { brief, duringCapture, failed, report, undone } from "../answers.ts";
 import { die, given, inRange, type Options } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";

@@ -43,6 +43,13 @@ type OwnOperations<Calls, Unit> = {
 export type Operations<Kind extends HostCallKind, Unit> = HostOperations<Kind, Unit> &
   (Kind extends keyof OwnCalls ? OwnOperations<OwnCalls[Kind], Unit> : unknown);
 
+export type OperationOf<Kind extends HostCallKind> = keyof Operations<Kind, unknown> & string;
+
+/** An operation with its kind before it: what is true of single ones holds on to them by this name. */
+export type OperationName = {
+  [Kind in HostCallKind]: `${Kind} ${OperationOf<Kind>}`;
+}[HostCallKind];
+
 /** Names that come from outside are looked up here: an object would answer for its prototype. */
 export function operations<Kind extends HostCallKind, Unit>(
   table: Operations<Kind, Unit>,

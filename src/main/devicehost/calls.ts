@@ -3,11 +3,16 @@
 import { setImmediate as afterReply } from "node:timers/promises";
 import { isTested, RUNS_ALREADY } from "../../core/basics/testlock.ts";
 import { GENERATOR_TAKEN } from "../../core/benchlock.ts";
+import { hasGenerator } from "../../core/describe.ts";
 import { speedChosen } from "../../core/droppedlink.ts";
 import type { BridgePushes } from "../../core/shared/bridge.ts";
 import { BEING_WRITTEN } from "../../core/shared/devices.ts";
 import { messageOf } from "../../core/shared/failure.ts";
-import { operations } from "../../core/shared/hostoperations.ts";
+import {
+  type OperationName,
+  type OperationOf,
+  operations,
+} from "../../core/shared/hostoperations.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../../core/shared/selftest.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
@@ -18,7 +23,6 @@ import * as frames from "../frames.ts";
 import * as selftest from "../selftest.ts";
 import { deser, ser } from "../wire.ts";
 import { captureCall, memoryCapture } from "./capops.ts";
-import { hasGenerator } from "./describe.ts";
 import { DIAG_CALLS } from "./diag.ts";
 import { renew } from "./due.ts";
 import { type UnitEntry, units } from "./entry.ts";
@@ -29,7 +33,7 @@ import { expectRestart } from "./scan.ts";
 import { benchOwns } from "./stabilitybench.ts";
 
 /** Beside frames and events: what needs no word with the unit, or ends what was begun here. */
-const ALWAYS: ReadonlySet<string> = new Set([
+const ALWAYS: ReadonlySet<string> = new Set<OperationName>([
   "cap fwUpdateProgress",
   "cap recoveryBoot",
   "cap memStop",
@@ -42,7 +46,7 @@ const ALWAYS: ReadonlySet<string> = new Set([
 ]);
 
 /** Their answer can say why; the others fail with the same sentence. */
-const SAYS_WHY: ReadonlySet<string> = new Set([
+const SAYS_WHY: ReadonlySet<string> = new Set<OperationName>([
   "cap start",
   "cap eyePower",
   "cap eyeAlign",
@@ -99,7 +103,7 @@ function decoded({ args }: HostCall): unknown[] {
 }
 
 /** What an operation changes of the unit, which the next reading then looks at again. */
-const RENEWS: ReadonlyMap<string, string> = new Map([
+const RENEWS: ReadonlyMap<string, string> = new Map<OperationOf<"dev">, string>([
   ["pktgenStart", "generator"],
   ["pktgenStop", "generator"],
   ["setSpeedMode", "speed"],
@@ -114,9 +118,10 @@ function takenBy(entry: UnitEntry): string | null {
   return isTested(entry.info.mac) ? RUNS_ALREADY : null;
 }
 
-function deviceCall(entry: UnitEntry, method: string, args: unknown[]): unknown {
-  const operation = device.OPERATIONS.get(method);
-  if (!operation) throw new Error(`no method ${method}`);
+function deviceCall(entry: UnitEntry, asked: string, args: unknown[]): unknown {
+  const operation = device.OPERATIONS.get(asked);
+  if (!operation) throw new Error(`no method ${asked}`);
+  const method = asked as OperationOf<"dev">;
   const taken = method.startsWith("pktgen") ? takenBy(entry) : null;
   if (taken && !HARMLESS.test(method)) throw new Error(taken);
   // The capture's bitstream has nothing to stop, and would take the order all the same.

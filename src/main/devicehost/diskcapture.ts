@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { isThere } from "../../core/basics/diskquestions.ts";
 import { inOrder } from "../../core/basics/inorder.ts";
 import * as testlock from "../../core/basics/testlock.ts";
+import { META_DRIVER } from "../../core/gates.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
@@ -15,7 +16,6 @@ import * as capture from "../capture.ts";
 import { captureMetadata, countAnew } from "./capturetexts.ts";
 import { captureBegan, followCapture } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
-import { META_DRIVER } from "./gates.ts";
 import { withoutReadings } from "./turns.ts";
 
 const CACHE_BYTES = 512 * 1024 * 1024;

@@ -4,6 +4,7 @@
  */
 
 import * as capturelock from "../../core/capturelock.ts";
+import { driverAtLeast, STATS_DRIVER } from "../../core/gates.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { BOTH, type PerPort } from "../../core/shared/ports.ts";
@@ -21,7 +22,6 @@ import { followCapture, takeEnds } from "./diskrun.ts";
 import { due, SPEED_PERIOD_MS } from "./due.ts";
 import type { UnitEntry } from "./entry.ts";
 import { logEvent, PORTS, takeFresh } from "./events.ts";
-import { driverAtLeast, STATS_DRIVER } from "./gates.ts";
 import { clockReading, readLinks } from "./links.ts";
 
 /** Charges the time since the last call; throws once the unit's firmware is being written. */

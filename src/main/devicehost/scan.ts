@@ -1,12 +1,12 @@
 /** Keeps the map of units in step with what the device library lists, and publishes it. */
 
 import * as capturelock from "../../core/capturelock.ts";
+import { describe } from "../../core/describe.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
 import { isLeftAlone } from "./backoff.ts";
-import { describe } from "./describe.ts";
 import { unitBack, unitLeft } from "./diskrun.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { forgetEqualisers } from "./eyescan.ts";

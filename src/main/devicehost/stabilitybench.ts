@@ -3,6 +3,7 @@
 import { inOrder } from "../../core/basics/inorder.ts";
 import { isTested, RUNS_ALREADY } from "../../core/basics/testlock.ts";
 import * as benchlock from "../../core/benchlock.ts";
+import { hasGenerator } from "../../core/describe.ts";
 import { keepDetectors } from "../../core/keepdetectors.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { MonitorRequest, StabilitySnapshot } from "../../core/shared/stability.ts";
@@ -12,7 +13,6 @@ import * as tunnelend from "../../core/tunnelend.ts";
 import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
-import { hasGenerator } from "./describe.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { safe } from "./host.ts";
 

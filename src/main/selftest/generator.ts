@@ -1,11 +1,11 @@
 /** The unit's frame generator, for the rounds that account for every frame it sends. */
 
+import { runsGenerator } from "../../core/describe.ts";
 import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { ROUTE_PER_FRAME } from "../../core/shared/generatorframe.ts";
 import type { PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
-import { runsGenerator } from "../devicehost/describe.ts";
 import { build, roundTag, shape } from "../frames.ts";
 import type { SelfTest, TestedUnit } from "./engine.ts";
 import type { TestRun } from "./testrun.ts";

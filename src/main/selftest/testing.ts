@@ -1,6 +1,7 @@
 /** Shared by the self test's tests: runs on simulated units. */
 
 import { handleOf } from "../../../sim/testing.ts";
+import { describe } from "../../core/describe.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import type {
   RunEnd,
@@ -9,7 +10,6 @@ import type {
   TestEnd,
 } from "../../core/shared/selftest.ts";
 import { Manager } from "../device/index.ts";
-import { describe } from "../devicehost/describe.ts";
 import type { UnitEntry } from "../devicehost/entry.ts";
 import * as selftest from "../selftest.ts";
 

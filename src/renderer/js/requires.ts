@@ -57,7 +57,10 @@ export function shortfalls(device: Partial<Versions> | null | undefined): Shortf
   return found;
 }
 
-/** Null while the driver's version is not known. */
+/**
+ * Null while the driver's version is not known. What the device host itself asks of a driver, on each
+ * system by its own numbers, stands in `core/gates.ts`.
+ */
 export function driverHas(
   device: Partial<Pick<DeviceInfo, "driver">> | null | undefined,
   feature: string,

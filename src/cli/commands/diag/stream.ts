@@ -1,8 +1,8 @@
 /** What a unit sends beside its frames, and the eye sweep that it answers there. */
 
+import { sectionsReady } from "../../../core/gates.ts";
 import * as capture from "../../../main/capture.ts";
 import { featureMask } from "../../../main/device/index.ts";
-import { sectionsReady } from "../../../main/devicehost/gates.ts";
 import { STREAM_BLOCKS } from "../../../main/streamlink.ts";
 import { brief, undone } from "../../answers.ts";
 import { countOf, die, given, inRange, letter, type Options, portOf } from "../../args.ts";

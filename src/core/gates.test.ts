@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { versionAtLeast } from "../../core/shared/versions.ts";
-import type { UnitEntry } from "./entry.ts";
+import type { DeviceInfo } from "./shared/devices.ts";
+import { versionAtLeast } from "./shared/versions.ts";
 
 const platform = process.platform;
 afterEach(() => {
@@ -33,5 +33,5 @@ test.each([
   Object.defineProperty(process, "platform", { value: system });
   vi.resetModules();
   const { sectionsReady } = await import("./gates.ts");
-  expect(sectionsReady({ info: { fpga, driver } } as UnitEntry)).toBe(ready);
+  expect(sectionsReady({ info: { fpga, driver } as DeviceInfo })).toBe(ready);
 });

@@ -1,10 +1,11 @@
 /** What a unit's driver allows. It numbers its versions differently on each platform. */
 
-import { FPGA_SECTIONS } from "../../core/shared/bitstreams.ts";
-import { versionAtLeast } from "../../core/shared/versions.ts";
-import type { UnitEntry } from "./entry.ts";
+import { FPGA_SECTIONS } from "./shared/bitstreams.ts";
+import type { DeviceInfo } from "./shared/devices.ts";
+import { versionAtLeast } from "./shared/versions.ts";
 
 type Version = readonly number[];
+type Known = { readonly info: DeviceInfo };
 
 function firstDriver(on: { win32: Version; linux: Version; darwin: Version }): Version {
   const { platform } = process;
@@ -42,11 +43,11 @@ export const MBREC_DRIVER = firstDriver({
   darwin: [2, 3, 2],
 });
 
-export function driverAtLeast(entry: Pick<UnitEntry, "info">, wanted: Version): boolean {
+export function driverAtLeast(entry: Known, wanted: Version): boolean {
   return versionAtLeast(entry.info.driver, wanted);
 }
 
 /** Whether the unit's stream can be read: its driver knows the sections, or it sends none. */
-export function sectionsReady(entry: Pick<UnitEntry, "info">): boolean {
+export function sectionsReady(entry: Known): boolean {
   return (entry.info.fpga ?? 0) < FPGA_SECTIONS || driverAtLeast(entry, SECTIONS_DRIVER);
 }

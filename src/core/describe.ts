@@ -1,13 +1,13 @@
 /** What a unit is, asked once when it is found. */
 
-import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
-import { CAPABILITY } from "../../core/shared/capability.ts";
-import type { DeviceInfo } from "../../core/shared/devices.ts";
-import { versionAtLeast } from "../../core/shared/versions.ts";
-import { insist } from "../capture/refusals.ts";
-import * as capture from "../capture.ts";
-import * as device from "../device/index.ts";
+import { insist } from "../main/capture/refusals.ts";
+import * as capture from "../main/capture.ts";
+import * as device from "../main/device/index.ts";
 import { MBREC_DRIVER } from "./gates.ts";
+import { FPGA_KINDS } from "./shared/bitstreams.ts";
+import { CAPABILITY } from "./shared/capability.ts";
+import type { DeviceInfo } from "./shared/devices.ts";
+import { versionAtLeast } from "./shared/versions.ts";
 
 export function describe(found: device.Device): DeviceInfo {
   const { id, family, info } = found;
