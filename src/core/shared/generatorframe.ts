@@ -26,6 +26,20 @@ export interface GeneratorFrame {
   readonly port: number;
 }
 
+/** What the Manager's page keeps of a list beside its frames, in the file's `manager` record. */
+export interface PageRecord {
+  /** Places of the frames that stay behind. */
+  readonly disabled: readonly number[];
+  /** Places of the frames whose gap counts from start delimiter to start delimiter. */
+  readonly sfd: readonly number[];
+  readonly route: number;
+  readonly shaping: { readonly mode: string };
+  readonly pps: string;
+}
+
+/** As a file has it, which anybody may have written. */
+export type ToldPageRecord = { readonly [Name in keyof PageRecord]?: unknown };
+
 /** The generator's route by which each frame leaves on its own port; 1 is port A, 2 port B. */
 export const ROUTE_PER_FRAME = 4;
 const ROUTE_B = 2;

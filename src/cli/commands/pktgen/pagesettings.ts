@@ -1,8 +1,10 @@
 /** What the Manager's page keeps of a list beside its frames: the file's `manager` record. */
 
-import type { GeneratorFrame } from "../../../core/shared/generatorframe.ts";
-
-type Json = Readonly<Record<string, unknown>>;
+import type {
+  GeneratorFrame,
+  PageRecord,
+  ToldPageRecord,
+} from "../../../core/shared/generatorframe.ts";
 
 export interface PageSettings {
   /** Places of the frames that stay behind. */
@@ -16,13 +18,14 @@ export interface PageSettings {
 
 const isOn = (word: unknown): boolean => (word ?? "off") !== "off";
 
-export function pageSettings({ disabled, sfd, route, shaping, pps }: Json): PageSettings {
+export function pageSettings(told: ToldPageRecord): PageSettings {
+  const { disabled, sfd, route, shaping, pps } = told;
   const placesOf = (value: unknown) => new Set<unknown>(Array.isArray(value) ? value : []);
   return {
     disabled: placesOf(disabled),
     sfd: placesOf(sfd),
     route,
-    isShaped: isOn((shaping as Json | null | undefined)?.mode),
+    isShaped: isOn((shaping as PageRecord["shaping"] | null | undefined)?.mode),
     isOnSecond: isOn(pps),
   };
 }

@@ -1,9 +1,10 @@
 /**
  * The list as a generator configuration file has it. What only the page knows goes into the file's
- * `manager` block, which scripts step over.
+ * `manager` record: the unit's format has no place for it, and `kelvane-cmd` goes by it as well.
  */
 
 import type { GeneratorConfig } from "../../../../core/shared/bridge.ts";
+import type { PageRecord, ToldPageRecord } from "../../../../core/shared/generatorframe.ts";
 import { pacedFrames } from "./gaps.ts";
 import { CAPTURE_DELTAS, FIXED_GAP, type GeneratorRow, type PacketGenState } from "./records.ts";
 import type { Changes } from "./rows.ts";
@@ -22,7 +23,7 @@ export const configOf = (now: PacketGenState): GeneratorConfig => ({
     ...savedSettings(now),
     disabled: placesOf(now.frames, ({ enabled }) => !enabled),
     sfd: placesOf(now.frames, ({ sfd }) => sfd),
-  },
+  } satisfies PageRecord,
   frames: now.frames.map(savedRow),
 });
 
@@ -31,8 +32,9 @@ const membersOf = (value: unknown) => new Set<unknown>(Array.isArray(value) ? va
 /** A file without page settings leaves those of the page as they are. */
 export function changesFromConfig(config: GeneratorConfig, now: PacketGenState): Changes {
   const { gap, count, captureGaps, manager } = config;
-  const disabled = membersOf(manager?.disabled);
-  const sfd = membersOf(manager?.sfd);
+  const told: ToldPageRecord = manager ?? {};
+  const disabled = membersOf(told.disabled);
+  const sfd = membersOf(told.sfd);
   const changes = changesFrom(
     {
       ...(manager ?? savedSettings(now)),
