@@ -69,28 +69,25 @@ test("a table that another program loaded since is replaced, its frames and all"
   expect(load(faster, false)).toEqual(["load 1 with frames"]);
 });
 
-test.runIf(process.platform === "linux")(
-  "a load by a program with another home folder is seen",
-  () => {
-    const folder = mkdtempSync(join(tmpdir(), "kelvane-loads-"));
-    vi.stubEnv("TMPDIR", folder);
+test.runIf(process.platform === "linux")("a load from another home folder is seen", () => {
+  const folder = mkdtempSync(join(tmpdir(), "kelvane-loads-"));
+  vi.stubEnv("TMPDIR", folder);
+  expect([pushes(), pushes()]).toEqual([true, false]);
+  const [own = ""] = readdirSync(folder);
+  const others = join(folder, own.replace(/-\d+-/, "-4711-"));
+  for (const load of ["first", "second"]) {
+    writeFileSync(`${others}.new`, load);
+    renameSync(`${others}.new`, others);
     expect([pushes(), pushes()]).toEqual([true, false]);
-    const [own = ""] = readdirSync(folder);
-    const others = join(folder, own.replace(/-\d+-/, "-4711-"));
-    for (const load of ["first", "second"]) {
-      writeFileSync(`${others}.new`, load);
-      renameSync(`${others}.new`, others);
-      expect([pushes(), pushes()]).toEqual([true, false]);
-    }
-    const home = process.env.HOME;
-    vi.stubEnv("HOME", folder); // a job of the same user
-    pktgenLoad(new FakeUnit().device, 0, [{ data: new Uint8Array(64) }]);
-    vi.stubEnv("HOME", home);
-    expect([pushes(), pushes()]).toEqual([true, false]);
-    vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true });
-  },
-);
+  }
+  const home = process.env.HOME;
+  vi.stubEnv("HOME", folder); // a job of the same user
+  pktgenLoad(new FakeUnit().device, 0, [{ data: new Uint8Array(64) }]);
+  vi.stubEnv("HOME", home);
+  expect([pushes(), pushes()]).toEqual([true, false]);
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
+});
 
 test("after two loads at the same time nobody takes the table for their own", () => {
   const other = new FakeUnit();

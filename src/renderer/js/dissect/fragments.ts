@@ -5,21 +5,26 @@ import { type Mpacket, mpacketOf, preLen, TRAILER, trailerFinal } from "./raw.ts
 
 // The fragments of a preempted frame are rows of the generator's table, with others between them.
 
-/** A row of the generator's table: a frame's bytes and its preamble count. */
+/** A row of the generator's table: a frame's bytes, its preamble count, and the port it leaves by. */
 export interface FrameRow {
   readonly data: Uint8Array;
   readonly preamble?: number;
+  readonly port?: number;
 }
 
 type Fragment = Extract<Mpacket, { readonly idx: number }> & { readonly place: number };
 
 /**
- * The fragment next to row `k`, up or down the table, or null where that has none. Express frames
- * and verify or respond mPackets are sent between the fragments.
+ * The fragment next to row `k` on its port, up or down the table, or null where that has none.
+ * Express frames, which those that are not raw become, and verify or respond mPackets are sent
+ * between the fragments.
  */
 function fragmentFrom(rows: readonly FrameRow[], k: number, step: 1 | -1): Fragment | null {
   for (let place = k + step; place in rows; place += step) {
-    const { data, preamble } = rows[place] as FrameRow;
+    const { data, preamble, port } = rows[place] as FrameRow;
+    if (port !== rows[k]?.port || preLen(preamble) === 0) {
+      continue;
+    }
     const packet = mpacketOf(data, preamble);
     if (!packet || packet.kind === "x") {
       return null;

@@ -74,13 +74,14 @@ describe("fragments", () => {
     { data: raw("4c", pieces[0], 0xffff), preamble: 8 },
     { data: raw("d5", FRAME), preamble: 8 },
     { data: raw("52e6", pieces[1], 0xffff, pieces[0]), preamble: 9 },
-    { data: raw("d5", FRAME), preamble: 8 },
+    { data: FRAME, preamble: 0 },
+    { data: raw("4c", FRAME, 0xffff), preamble: 8, port: 1 },
     { data: raw("527f", pieces[2], 0, join(pieces[0], pieces[1])), preamble: 9 },
   ];
-  const last = rows[4] as (typeof rows)[number];
+  const last = rows[5] as (typeof rows)[number];
 
   it("are checked with those before them in the table", () => {
-    const prior = priorFor(rows, 4);
+    const prior = priorFor(rows, 5);
     expect(prior).toEqual(FRAME.subarray(0, 30));
     const layers = dissect(last.data, { raw: 9, prior });
     expect(layers[1]?.name).toBe("Fragment of preempted frame 1");
@@ -107,11 +108,12 @@ describe("fragments", () => {
     const edited = rows.with(0, { ...first, data: typed });
     const followed = withTrailers(rows, edited);
     const places = (list: typeof rows) => list.map((_, k) => formOf(list, k).final);
-    expect(places(rows)).toEqual([false, true, false, true, true]);
+    const finals = [false, true, false, undefined, false, true];
+    expect(places(rows)).toEqual(finals);
     // the stale ones tell nothing any more, and the list does
-    expect(places(edited)).toEqual([false, true, false, true, true]);
-    expect(followed.map((row, k) => row === edited[k])).toEqual([true, true, false, true, false]);
-    for (const k of [2, 4]) {
+    expect(places(edited)).toEqual(finals);
+    expect(followed.flatMap((row, k) => (row === edited[k] ? [] : [k]))).toEqual([2, 5]);
+    for (const k of [2, 5]) {
       const { data } = followed[k] as (typeof rows)[number];
       const { raw, prior, final } = formOf(followed, k);
       expect(valueAt(dissect(data, { raw, prior, final }), "/fcs/fcs")).toMatch(/ \[correct\]$/);

@@ -149,6 +149,13 @@ function trailerText(have: number, want: number | undefined): string {
     : sumText(have, want, 8);
 }
 
+function trailerTitle(kind: Mpacket["kind"], last: boolean): string {
+  if (last) {
+    return "Frame check sequence";
+  }
+  return kind === "s" || kind === "c" ? "mCRC: the frame goes on in the next fragment" : "mCRC";
+}
+
 function placeOf(kind: "s" | "c", last: boolean): string {
   if (kind === "s") {
     return last ? "the whole frame, not preempted" : "start fragment";
@@ -167,8 +174,7 @@ function pushTrailer(
   const { crc, last } = trailerOf(f, n, kind, options);
   const flip = last ? 0 : MCRC;
   const want = crc === undefined ? undefined : (crc ^ flip) >>> 0;
-  const title = last ? "Frame check sequence" : "mCRC: the frame goes on in the next fragment";
-  const trailer = push(ctx, layer("fcs", title, end, TRAILER, ["fcs"]));
+  const trailer = push(ctx, layer("fcs", trailerTitle(kind, last), end, TRAILER, ["fcs"]));
   trailer.final = last;
   if (kind === "s" || kind === "c") {
     trailer.children.push(field("place", "Fragment", placeOf(kind, last), end, TRAILER));

@@ -7,13 +7,15 @@ import { el, type MessageLine, messageLine, setTip, switchInput, toggle } from "
 import type { Edit, Next } from "./edits.ts";
 import type { ShownFrame } from "./frames.ts";
 
-/** `hex` is one typed digit: for the user, a run of them is one edit. */
-export type EditKind = "field" | "hex" | "insert" | "delete" | "header";
+/** `hex` is one typed digit: for the user, a run of them is one edit. `fix` is of checksums alone. */
+export type EditKind = "field" | "hex" | "insert" | "delete" | "header" | "fix";
 
 export interface EditedFrame {
   /** Its place among the frames that the view was given. */
   readonly i: number;
   readonly bytes: Uint8Array;
+  /** How many of them stand before the MAC header. */
+  readonly raw: number;
 }
 
 export interface Editing {
@@ -55,9 +57,9 @@ export function createEditing(
     if (edit.changes.length === 0) return false;
     message.say("");
     const edited = [...frames];
-    for (const { place, data, ...known } of edit.changes) {
-      const frame = frames[place] as ShownFrame;
-      const bytes = keepChecksums() ? fixChecksums(data, { ...frame, ...known }) : data;
+    for (const { place, data, sites, keep, ...form } of edit.changes) {
+      const frame = { ...(frames[place] as ShownFrame), ...form };
+      const bytes = keepChecksums() ? fixChecksums(data, { ...frame, sites, keep }) : data;
       edited[place] = { ...frame, bytes };
     }
     frames = edited;
@@ -74,7 +76,7 @@ export function createEditing(
       place,
       data: fixChecksums(frame.bytes, frame),
     }));
-    take({ changes }, "field");
+    take({ changes }, "fix");
   }
   const controls = el(
     "div",

@@ -15,6 +15,8 @@ export interface FrameChange extends Partial<Omit<Retyped, "data">> {
   /** Place among the frames shown. */
   readonly place: number;
   readonly data: Uint8Array;
+  /** Bytes before the MAC header, where their number may have changed. */
+  readonly raw?: number;
 }
 
 /** Paths of what the user wants to see of an edit: a field to type, and a layer to unfold. */
@@ -74,13 +76,20 @@ function exchange(
 ): Edit | string {
   const changes: FrameChange[] = [];
   for (const [place, frame] of frames.entries()) {
-    const { bytes: old, raw } = frame;
+    const { bytes: old } = frame;
     if (old.length < at + del) continue;
+    const delta = bytes.length - del;
+    // however short the preamble gets, the frame stays a raw one
+    const raw = at < frame.raw ? Math.max(1, at, frame.raw + delta) : frame.raw;
     const data = join(old.subarray(0, at), bytes, old.subarray(at + del));
     const refusal = sizeRefusal(old.length, data.length, raw);
     if (refusal) return textOf(refusal);
-    const extent = { end: at + del, delta: bytes.length - del, typed: bytes.map((_, i) => at + i) };
-    changes.push({ place, ...afterEdit(dissected(frame), data, extent, frame) });
+    const extent = { end: at + del, delta, typed: bytes.map((_, i) => at + i) };
+    changes.push({
+      place,
+      raw,
+      ...afterEdit(dissected(frame), data, extent, { ...frame, raw }),
+    });
   }
   return { changes };
 }

@@ -34,9 +34,9 @@ export function createViewCard({ context, state }: PacketGen): ViewCard {
 
   function onEdit(edited: readonly EditedFrame[], kind: EditKind): void {
     const changed = new Map<GeneratorRow | undefined, GeneratorRow>();
-    for (const { i, bytes } of edited) {
+    for (const { i, bytes, raw } of edited) {
       const row = picked[i];
-      if (row) changed.set(row, { ...row, data: bytes });
+      if (row) changed.set(row, { ...row, data: bytes, preamble: raw });
     }
     const latest = (row: GeneratorRow) => changed.get(row) ?? row;
     picked = picked.map(latest);
@@ -45,7 +45,8 @@ export function createViewCard({ context, state }: PacketGen): ViewCard {
     const tag = kind === "hex" ? `pv-hex ${selectedPlaces(state.now)}` : undefined;
     const before = state.now.frames;
     const typed = before.map(latest);
-    const frames = view.keepChecksums() ? withTrailers(before, typed) : typed;
+    const follows = kind === "fix" || view.keepChecksums();
+    const frames = follows ? withTrailers(before, typed) : typed;
     state.change({ frames }, tag);
     // the view goes on from its own frames, whose later fragments have other trailers by now
     if (frames.some((row, place) => row !== typed[place])) handOver(state.now);
