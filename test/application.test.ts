@@ -8,6 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { simSet } from "../sim/library.ts";
@@ -243,6 +244,24 @@ test("a browser killed under the computer's former name keeps nobody out", async
   const renamed = await startManager({ home });
   await renamed.page.waitForSelector(".tabs");
   await renamed.stop();
+});
+
+test("what the window has stored is there without the browser's profile", async () => {
+  const home = mkdtempSync(join(units, "kept-"));
+  mkdirSync(join(home, "tmp"));
+  const named = await startManager({ home });
+  await (await named.page.waitForSelector(".tab.unit"))?.click();
+  await (await named.page.waitForSelector(".device-name .icon-button"))?.click();
+  await named.page.keyboard.type("Rack 4");
+  await named.page.keyboard.press("Enter");
+  await named.page.waitForSelector(".tab.unit::-p-text(Rack 4)");
+  await named.stop();
+  // its browser still writes for a moment
+  await rm(join(home, ".config/Kelvane Manager/window"), { recursive: true, maxRetries: 10 });
+
+  const next = await startManager({ home });
+  await next.page.waitForSelector(".tab.unit::-p-text(Rack 4)");
+  await next.stop();
 });
 
 test("the developer tools open beside the window, not in its place", async () => {

@@ -214,6 +214,7 @@ export async function openWindow(options: WindowOptions = {}): Promise<TestWindo
     osLocale: "en-US",
     diagnosticPage: false,
     diagEnabled: false,
+    copiedChanges: 0,
     ...options.values,
   };
   await page.evaluateOnNewDocument(installBridge, values, stored);

@@ -146,6 +146,9 @@ export interface TemplateName {
   group: string;
 }
 
+/** What the window stores, by its keys; null for what was removed. */
+export type StoredItems = Readonly<Record<string, string | null>>;
+
 export interface TimeOptions {
   /** The NTP server's name or address. */
   host?: string;
@@ -282,6 +285,9 @@ export interface BridgeMethods {
 
   getTheme(): { dark: boolean };
   setTheme(mode: string): { dark: boolean };
+  /** Keeps what the window has stored; `changes` counts how often it has, ever. */
+  copyStored(changes: number, items: StoredItems, isAll: boolean): null;
+  copiedItems(): StoredItems;
 
   wiresharkStatus(): WiresharkStatus;
   wiresharkInstall(piece?: WiresharkPiece): PiecesChange;
@@ -353,6 +359,8 @@ export interface BridgeValues {
   readonly osLocale: string;
   readonly diagnosticPage: boolean;
   readonly diagEnabled: boolean;
+  /** The changes that the copy of the window's storage has; null without a copy. */
+  readonly copiedChanges: number | null;
 }
 
 /** The method of someone who answers it, at once or later. */
@@ -418,6 +426,8 @@ const app = (...args: string[]) => ({ args, by: "app" }) as const;
 const ANSWERED_HERE = {
   getTheme: app(),
   setTheme: { ...app("mode"), bare: true },
+  copyStored: app("changes", "items", "isAll"),
+  copiedItems: app(),
 
   wiresharkStatus: app(),
   wiresharkInstall: app("piece"),

@@ -5,6 +5,7 @@ import type { ListedDevice } from "../../core/shared/devices.ts";
 import type { OwnCalls } from "../../core/shared/hostoperations.ts";
 import type { Shell } from "../../shell/shell.ts";
 import type { Push } from "./push.ts";
+import type { StoredCopy } from "./storedcopy.ts";
 
 /** Every operation of the unit's `Device`, by its name, carried out in the device host. */
 export type DeviceProxy = Readonly<Record<string, (...args: unknown[]) => Promise<unknown>>>;
@@ -49,6 +50,7 @@ export interface ImportRequest {
 
 export interface AppContext {
   readonly shell: Shell;
+  readonly stored: StoredCopy;
   readonly host: HostCalls;
   /** The units of the last device list, the longest known first. */
   readonly devices: ReadonlyMap<number, KnownDevice>;

@@ -7,12 +7,14 @@ import { firmwareHandlers } from "./firmwareupdate.ts";
 import { generatorHandlers } from "./generatorfiles.ts";
 import { networkHandlers } from "./network.ts";
 import { reportHandlers } from "./report.ts";
+import { storedHandlers } from "./storedcopy.ts";
 import { themeHandlers } from "./theme.ts";
 import { wiresharkHandlers } from "./wiresharkhandlers.ts";
 
 export function appHandlers(context: AppContext): AppHandlers {
   return {
     ...themeHandlers(context),
+    ...storedHandlers(context),
     ...reportHandlers(context),
     ...fileHandlers(context),
     ...firmwareHandlers(context),

@@ -17,6 +17,7 @@ import { appHandlers } from "./handlers.ts";
 import { createHostLink } from "./hostlink.ts";
 import { mark, openLog, T0, teeConsole, writeLocation } from "./log.ts";
 import { createPushes } from "./push.ts";
+import { openStoredCopy } from "./storedcopy.ts";
 import { createWindow } from "./window.ts";
 
 const WRITE_CHECK_MS = 500;
@@ -61,8 +62,10 @@ export async function start(): Promise<void> {
         env: { ...process.env, ...HOST_ENV, KV_T0: String(T0) },
       }),
   });
+  const stored = openStoredCopy(join(shell.paths.userData, "settings.json"));
   const context: AppContext = {
     shell,
+    stored,
     push,
     host: host.calls,
     devices: host.devices,
@@ -79,6 +82,7 @@ export async function start(): Promise<void> {
     clearInterval(lastWrite);
     if (window) return (await window).bringForward();
     const opening = createWindow(shell, version, {
+      copiedChanges: stored.now()?.changes ?? null,
       answer,
       loaded() {
         if (host.lastDevices) push("onDevices", host.lastDevices);

@@ -10,6 +10,8 @@ import { isDeveloper, switchValue } from "./args.ts";
 import { mark, T0, TIMING } from "./log.ts";
 
 export interface WindowDuties {
+  /** Of the window's storage, in its copy. */
+  readonly copiedChanges: number | null;
   answer(method: string, payload: unknown): unknown;
   /** A page load has finished. */
   loaded(): void;
@@ -31,7 +33,7 @@ function pageQuery(argv: readonly string[], timing: number | null): string {
 export function createWindow(
   shell: Shell,
   version: string,
-  { answer, loaded, closed, broke }: WindowDuties,
+  { copiedChanges, answer, loaded, closed, broke }: WindowDuties,
 ): Promise<ShellWindow> {
   const { argv } = shell.launch;
   const diagnostic = argv.includes("--diagnostic");
@@ -40,6 +42,7 @@ export function createWindow(
     osLocale: shell.locale,
     diagnosticPage: diagnostic,
     diagEnabled: diagnostic,
+    copiedChanges,
   };
   const script = readFileSync(join(appRoot(), "dist/page/bridge.js"), "utf8");
   return shell.openWindow({
