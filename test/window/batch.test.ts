@@ -104,6 +104,15 @@ it("starts captures before generators, and stops them after", async () => {
   expect(asked()).toContain("captureStart 3");
 });
 
+it("leaves alone what another program writes to disk", async () => {
+  await w.page.evaluate("read(1, true); read(3, true, { othersCapture: true })");
+  expect((await states())[3]).toBe("Capturing elsewhere");
+  await pickAll();
+  await w.page.click(STOP);
+  await ready();
+  expect(asked()).toEqual(["pktgenStatus stop", ...[1, 2, 4].map((id) => `captureStop ${id}`)]);
+});
+
 it("keeps a refusal until the unit captures, and remembers where files went", async () => {
   const refusal = "cannot create the capture file (folder /captures, file name a)";
   w.answers.captureStart = (id) => (id === 1 ? { error: refusal } : { ok: true });

@@ -386,6 +386,24 @@ it("shows another program's capture, and cuts it off only after a question", asy
   ]);
 });
 
+it("asks before it ends another program's capture to disk, and not because of one silent reading", async () => {
+  await open({ captureStop: () => true });
+  const running = { capture: status({ running: true }) };
+  await w.push("onSample", reading(1, { ...running, othersCapture: true }));
+  await w.push("onSample", reading(1, { capture: null }));
+  expect(await text(HEADER_BUTTON)).toBe("Stop Capture");
+  await w.page.click(HEADER_BUTTON);
+  await w.page.click(".dialog-buttons button"); // Cancel
+  expect(called("captureStop")).toEqual([]);
+  await w.page.click(HEADER_BUTTON);
+  await w.page.click(".dialog-buttons .danger");
+  await until(() => called("captureStop").length > 0);
+  await w.push("onSample", reading(1, { capture: status({}) }));
+  await start();
+  await w.page.click(HEADER_BUTTON); // the Manager's own
+  await until(() => called("captureStop").length > 1);
+});
+
 it("keeps what a capture's file says at its start from changing under it", async () => {
   await open();
   const guarded = ["Raw frames", "Keep CRC32"];

@@ -170,6 +170,8 @@ export interface Reading extends MicroburstReading {
   /** Why the reading of the unit broke off. */
   error?: string;
   capture?: CaptureStatus | null;
+  /** Another program began the capture to disk that runs. */
+  othersCapture?: true;
   /** The captures to disk that ended since the last reading, however short they were. */
   captureEnds?: readonly CaptureEnd[];
   timing?: TimingStatus | null;

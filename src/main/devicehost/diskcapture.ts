@@ -62,6 +62,8 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
     return refused(entry, memcapture.TO_DISK);
   }
 
+  // How the last capture ended is forgotten with the stop below.
+  followCapture(entry, capture.ddStatus(handle));
   // Over a half-finished capture a start fails and leaves the engine unfit for every later one.
   await capture.ddFinish(handle);
   followCapture(entry, capture.ddStatus(handle));
@@ -107,8 +109,13 @@ async function startOverEmptyRing(entry: UnitEntry, handle: number): Promise<boo
 
 async function stop(entry: UnitEntry): Promise<boolean> {
   const handle = entry.ddHandle ?? null;
+  const own = ownOf(entry);
+  const ran = own.runs;
+  if (handle !== null) followCapture(entry, capture.ddStatus(handle));
   const stopped = handle !== null && (await capture.ddFinish(handle));
   endCapture(entry, handle);
+  // One that could not be stopped is still ours to stop.
+  own.runs = ran && !stopped;
   return stopped;
 }
 

@@ -176,6 +176,7 @@ function readCapture(entry: UnitEntry, reading: Reading): void {
   const running = reading.capture?.running ?? false;
   const hasEnded = followCapture(entry, reading.capture);
   if (hasEnded && entry.ownCapture?.runs) endCapture(entry, handle);
+  if (running && !entry.ownCapture?.runs) reading.othersCapture = true;
   const ends = takeEnds(entry);
   if (ends) reading.captureEnds = ends;
 

@@ -27,6 +27,9 @@ const turns = new WeakMap<DeviceRecord, Turn>();
  */
 const unended = new WeakSet<DeviceRecord>();
 
+/** Units whose capture to disk is another program's. */
+const others = new WeakSet<DeviceRecord>();
+
 /** Why a unit's last capture was refused or broke off, until something newer is known. */
 const failures = new Map<string, string>();
 
@@ -41,6 +44,10 @@ export function refuseCapture(unit: DeviceRecord, why: string): void {
 /** The Manager's own capture runs on the unit. */
 export const capturesHere = ({ running, elsewhere, fpgaKind }: DeviceRecord): boolean =>
   running && !elsewhere && fpgaKind !== "generator";
+
+/** The capture to disk that runs on the unit was begun by another program. */
+export const isOthersCapture = (unit: DeviceRecord): boolean =>
+  capturesHere(unit) && others.has(unit);
 
 /** A start or stop is under way: asked for, and not yet seen in a reading. */
 export function isTurning(unit: DeviceRecord): boolean {
@@ -78,6 +85,7 @@ async function turn(unit: DeviceRecord, to: boolean, ask: () => Promise<boolean>
     mine.answered = Date.now();
     unit.running = to;
     unit.elsewhere = false;
+    others.delete(unit);
     if (to) unended.add(unit);
     else unended.delete(unit);
   } finally {
@@ -87,10 +95,10 @@ async function turn(unit: DeviceRecord, to: boolean, ask: () => Promise<boolean>
 
 /** Whether the unit captures, and for whom, by a reading of it. */
 export function learnCapture(unit: DeviceRecord, reading: Reading): void {
-  const { at, capture, captureState, captureEnds = [] } = reading;
+  const { at, capture, captureState, captureEnds = [], othersCapture = false } = reading;
   for (const { failure } of captureEnds) if (failure) failures.set(unitKey(unit), failure);
-  if (capture === undefined && captureState === undefined) return;
-  const mine = !!capture?.running;
+  if (!capture) return; // what was not answered changes nothing
+  const mine = capture.running;
   const turn = turns.get(unit);
   if (turn?.answered) {
     const older = mine !== turn.to && at < turn.answered;
@@ -98,8 +106,13 @@ export function learnCapture(unit: DeviceRecord, reading: Reading): void {
     turns.delete(unit);
   }
   if (mine) unended.add(unit);
-  else if (capture && capture.error !== RESULT.NO_DEVICE) unended.delete(unit);
-  unit.elsewhere = !mine && captureState?.kind === "memory" && !captureState.orphan;
+  else if (capture.error !== RESULT.NO_DEVICE) unended.delete(unit);
+  if (othersCapture) others.add(unit);
+  else others.delete(unit);
+  const inMemory = captureState
+    ? captureState.kind === "memory" && !captureState.orphan
+    : unit.elsewhere;
+  unit.elsewhere = !mine && inMemory;
   unit.running = mine || unit.elsewhere;
   if (unit.running) failures.delete(unitKey(unit));
 }

@@ -5,6 +5,7 @@ import { createCapturePlan } from "../captureplan.ts";
 import { loadCaptureConfig, saveCaptureConfig } from "../diskcapture/config.ts";
 import {
   capturesHere,
+  isOthersCapture,
   isTurning,
   refuseCapture,
   startCapture,
@@ -13,6 +14,7 @@ import {
 import { notGenerator } from "../opts.ts";
 import type { CapturePage, PageContext, PageSignal } from "../types.ts";
 import { card, cardTitle, el, row } from "../ui.ts";
+import { mayCutOff } from "./capture/elsewhere.ts";
 import { createFiles } from "./capture/files.ts";
 import { createFormat } from "./capture/format.ts";
 import { createMarker } from "./capture/marker.ts";
@@ -60,6 +62,7 @@ export function createCapture(context: PageContext): CapturePage {
     fill();
     updatePlan();
     if (capturesHere(device)) {
+      if (isOthersCapture(device) && !(await mayCutOff())) return;
       await stopCapture(device);
       status.paint();
     } else {

@@ -1,7 +1,12 @@
 /** All units on one screen, started and stopped together. */
 
 import { messageOf } from "../../../core/shared/failure.ts";
-import { captureFailure, startCapture, stopCapture } from "../diskcapture/control.ts";
+import {
+  captureFailure,
+  isOthersCapture,
+  startCapture,
+  stopCapture,
+} from "../diskcapture/control.ts";
 import { batchConfigs } from "../diskcapture/names.ts";
 import { t } from "../i18n.ts";
 import { sentences } from "../phrases.ts";
@@ -60,7 +65,7 @@ export function createCaptureControl({ devices, generatorOf, changed }: BatchCon
     const { id, running, elsewhere } = device;
     return {
       running: (isGenerator(device) ? generates.get(id) : undefined) ?? running,
-      elsewhere,
+      elsewhere: elsewhere || isOthersCapture(device),
       error: errors.get(unitKey(device)) ?? captureFailure(device),
     };
   }
@@ -157,7 +162,7 @@ export function createCaptureControl({ devices, generatorOf, changed }: BatchCon
       if (isGenerator(device)) await drive(device, "stopAll");
       else {
         errors.delete(unitKey(device));
-        await stopCapture(device);
+        if (!isOthersCapture(device)) await stopCapture(device);
       }
       tell();
     }

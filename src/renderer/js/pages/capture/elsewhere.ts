@@ -8,6 +8,15 @@ import { confirmDialog, el, setText, table, whileDisabled } from "../../ui.ts";
 
 const COUNTS = ["received", "accepted", "dropped"] as const;
 
+/** A program that still listens is cut off only when the user says so. */
+export const mayCutOff = (): Promise<boolean> =>
+  confirmDialog({
+    title: "Stop the capture of another program?",
+    body: "A program still holds this capture - Wireshark through its capture plugin, or another program. Stop it only if that program is gone or stuck: it will get no more frames.",
+    confirmLabel: "Stop it",
+    danger: true,
+  });
+
 export function createElsewhere(id: number) {
   let state: CaptureStateReading | null = null;
   const note = el("div", { class: "subtitle" });
@@ -36,18 +45,9 @@ export function createElsewhere(id: number) {
     el("div", { class: "actions" }, whose, el("span", { class: "spacer" }), stop),
   );
 
-  /** A program that still listens is cut off only when the user says so. */
   async function stopIt(): Promise<void> {
     const live = !state?.orphan;
-    const sure =
-      !live ||
-      (await confirmDialog({
-        title: "Stop the capture of another program?",
-        body: "A program still holds this capture - Wireshark through its capture plugin, or another program. Stop it only if that program is gone or stuck: it will get no more frames.",
-        confirmLabel: "Stop it",
-        danger: true,
-      }));
-    if (!sure) return;
+    if (live && !(await mayCutOff())) return;
     // the next reading shows whether it went
     await whileDisabled(stop, () => kelvane.captureStopLeftover(id, live));
   }

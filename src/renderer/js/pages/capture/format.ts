@@ -201,9 +201,9 @@ export function createFormat(context: PageContext) {
       const told = form.applied();
       const isNews = block && OWNED.some((field) => block[field] !== told?.[field]);
       if (isNews && open === 0) void load();
-      if (capture === undefined && captureState === undefined) return;
+      if (!capture) return;
       const { kind = "none", orphan } = captureState ?? {};
-      captured = !!capture?.running || (kind !== "none" && !orphan);
+      captured = capture.running || (kind !== "none" && !orphan);
       guardFile();
     },
 

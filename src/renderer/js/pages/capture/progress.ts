@@ -12,15 +12,13 @@ const NONE: Drops = { hardware: 0, software: 0 };
 
 export class CaptureProgress {
   running = false;
-  /** The last one known; null while the unit cannot say. */
+  /** The last one that could be read. */
   status: CaptureStatus | null = null;
   /** Frames that this capture lost, or the last one when none runs; null before the first. */
   lost: Drops | null = null;
   /** Bits a second; null until two readings of one capture have come. */
   speed: number | null = null;
 
-  /** The last status that could be read. */
-  private known: CaptureStatus | null = null;
   /** The unit's own counts, which never start over. */
   private counted: Drops | null = null;
   private atStart = NONE;
@@ -34,24 +32,19 @@ export class CaptureProgress {
       software: dropped ?? before?.software ?? 0,
     };
     this.counted = counted;
-    if (capture === undefined) return false;
-    const began = !!capture?.running && !this.running && !this.goesOn(capture);
-    // begun and ended between two readings
-    const passed = !!captureEnds?.length && !this.running && !capture?.running;
-    if (capture) this.known = capture;
+    if (!capture) return false;
+    // another one may have begun since the last reading, or begun and ended
+    const isAnother = !this.running || capture.bytesWritten < (this.status?.bytesWritten ?? 0);
+    const began = capture.running && isAnother;
+    const passed = !!captureEnds?.length && !this.running && !capture.running;
     this.status = capture;
-    this.running = !!capture?.running;
+    this.running = capture.running;
     if (began || passed) {
       this.atStart = (passed && before) || counted;
       this.lost = NONE;
     }
     this.measureSpeed(now);
     return (this.running || passed) && this.countDrops(counted);
-  }
-
-  /** A status that could not be read in between ends no capture. */
-  private goesOn({ bytesWritten }: CaptureStatus): boolean {
-    return !!this.known?.running && bytesWritten >= this.known.bytesWritten;
   }
 
   private countDrops(counted: Drops): boolean {

@@ -15,6 +15,8 @@ export interface UnitState {
 const ELSEWHERE =
   "Another program - Wireshark through the Kelvane capture plugin - is capturing from this unit.";
 
+const TO_DISK = "Another program is capturing from this Kelvane.";
+
 export const isGenerator = ({ fpgaKind }: DeviceRecord) => fpgaKind === "generator";
 
 export function createUnitRow(pick: () => void) {
@@ -39,7 +41,8 @@ export function createUnitRow(pick: () => void) {
     else if (elsewhere) setChip(state, "Capturing elsewhere", "ok");
     else if (running) setChip(state, isGenerator(device) ? "Generating" : "Capturing", "ok");
     else setChip(state, "Idle");
-    setTip(state, error ?? (elsewhere ? t(ELSEWHERE) : ""));
+    const whose = device.elsewhere ? ELSEWHERE : TO_DISK;
+    setTip(state, error ?? (elsewhere ? t(whose) : ""));
   }
 
   return {
