@@ -129,6 +129,27 @@ describe("a capture to disk", () => {
     );
   });
 
+  test("that lost its unit for a moment is told of at once, and not after a later one", async () => {
+    start("tap", "loop");
+    await listed(TAP, LOOP);
+    const replug = async () => {
+      const before = host.idOf(TAP);
+      simUnplug("tap");
+      simPlug("tap"); // before the next scan
+      await soon(() => expect(host.idOf(TAP)).not.toBe(before));
+    };
+    const breaks = async () =>
+      (await host.events(host.idOf(TAP))).filter(({ message }) => /broke off/.test(message)).length;
+    expect(await host.cap(host.idOf(TAP), "start", { directory: folder })).toEqual({ ok: true });
+    await replug();
+    expect(await breaks()).toBe(1);
+    const next = { directory: folder, pattern: "next.pcapng" };
+    expect(await host.cap(host.idOf(TAP), "start", next)).toEqual({ ok: true });
+    expect(await host.cap(host.idOf(TAP), "stop")).toBe(true);
+    await replug();
+    expect(await breaks()).toBe(0);
+  });
+
   test("whose cache takes long to reach the disk is ended while the readings go on", async () => {
     start("tap");
     await listed(TAP);

@@ -21,6 +21,9 @@ import { scan, writersChanged } from "./scan.ts";
 import { turn } from "./turns.ts";
 import { followUpdate } from "./update.ts";
 
+/** Enough for the status of the unit's capture, which comes last. */
+const STATUS_MS = 500;
+
 let isFirst = true;
 
 export async function sample(): Promise<void> {
@@ -68,6 +71,7 @@ function sampleUnit(entry: UnitEntry): void {
   const started = performance.now();
   const costs = new Map<string, number>();
   let lapStart = started;
+  let patienceMs = GIVE_UP_MS;
   const charge: Lap = (group) => {
     const now = performance.now();
     costs.set(group, (costs.get(group) ?? 0) + now - lapStart);
@@ -75,10 +79,12 @@ function sampleUnit(entry: UnitEntry): void {
   };
   const lap: Lap = (group) => {
     charge(group);
+    // However slow the unit is, the user is told that its capture has ended.
+    if (group === "capture") patienceMs = Math.max(GIVE_UP_MS, lapStart - started + STATUS_MS);
     if (capture.flashWriter(entry.info.id)) throw new Error(BEING_WRITTEN);
   };
   const check = () => {
-    if (performance.now() - started > GIVE_UP_MS) throw new Error("the unit answers too slowly");
+    if (performance.now() - started > patienceMs) throw new Error("the unit answers too slowly");
   };
   const reading = capture.checkingEachCall(check, () => readUnit(entry, lap));
   charge("capture");

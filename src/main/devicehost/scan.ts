@@ -89,11 +89,7 @@ export function scan(): void {
       if (entry.info.mac === null) listed.delete(entry.info.id);
     }
   }
-  for (const id of listed) {
-    if (!units.has(id)) add(id);
-  }
-  if (units.size === 0 && performance.now() - HOST_START < SILENT_START_MS) return;
-
+  // First: a unit that is back under another id is told what it left in the middle of.
   for (const entry of [...units.values()]) {
     if (listed.has(entry.info.id)) {
       listingOf(entry).missed = 0;
@@ -101,6 +97,10 @@ export function scan(): void {
       drop(entry);
     }
   }
+  for (const id of listed) {
+    if (!units.has(id)) add(id);
+  }
+  if (units.size === 0 && performance.now() - HOST_START < SILENT_START_MS) return;
   publish();
 }
 
