@@ -21,7 +21,7 @@ export { ringFlush, ringRelease } from "./memcapture/ring.ts";
 /** What is kept of a unit here. */
 export interface CaptureUnit {
   readonly device: Device;
-  readonly info: { readonly mac: string | null };
+  readonly info: { readonly mac: string | null; readonly tenG: boolean };
   /** The library's handle of the unit; 0 is one, null and undefined are none. */
   ddHandle?: number | null;
   /** Why the last start was refused, when another program's capture was the reason. */
@@ -150,7 +150,7 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   const handle = await ddHandleOf(unit);
   // The flush would throw away frames on their way to another capture's file.
   if (handle !== null && capturesToDisk(handle)) return false;
-  ringFlush(unit);
+  if (!ringFlush(unit)) return false;
   if (handle !== null && capture.memStart(handle)) return emptied(unit, handle);
 
   // Without the lock, another program may have begun its capture since.
@@ -161,8 +161,7 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   if (fresh === null) return false;
   capture.memStop(fresh);
   // The unit may have been long in showing its handle.
-  ringFlush(unit);
-  return capture.memStart(fresh) && emptied(unit, fresh);
+  return ringFlush(unit) && capture.memStart(fresh) && emptied(unit, fresh);
 }
 
 async function emptied(unit: CaptureUnit, handle: number): Promise<true> {
@@ -223,14 +222,15 @@ export async function captureRefusal(unit: CaptureUnit): Promise<string | null> 
 }
 
 /**
- * Starts what needs the unit's whole stream. A memory capture that nobody holds the lock for gives
- * way: a closed program left it, or it is another program's preemptible one.
+ * Starts what needs the unit's whole stream, and answers null when no frame would come of it. A memory
+ * capture that nobody holds the lock for gives way: a closed program left it, or it is another
+ * program's preemptible one.
  */
 export function startAlone(
   unit: CaptureUnit,
   handle: number,
-  start: () => Promise<boolean>,
-): Promise<boolean> {
+  start: () => Promise<boolean | null>,
+): Promise<boolean | null> {
   return ordered(unit, async () => {
     const { mac } = unit.info;
     const isFree = !lock.ours(mac) && lock.take(mac);
@@ -239,7 +239,7 @@ export function startAlone(
       if (isFree && kind === "memory") capture.memStop(handle);
       // It would throw away frames on their way to the memory capture of whoever holds the lock. A
       // mirror loses some as well, but over a full ring this capture would get none at all.
-      if (isFree || kind === "none") ringFlush(unit);
+      if ((isFree || kind === "none") && !ringFlush(unit)) return null;
       const started = await start();
       // An older driver does not say what runs. Now it is known to be no memory capture.
       if (started && !isFree && !kind) ringFlush(unit);

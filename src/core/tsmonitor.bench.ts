@@ -49,7 +49,7 @@ bench(
     vi.useFakeTimers({ toFake: ["performance"] });
     const unit = new FakeUnit();
     unit.registers.set(0x0118, 0x37);
-    const entry = { device: unit.device, info: { mac: null, fpga: 496, opts: 0x2cf } };
+    const entry = { device: unit.device, info: { mac: null, tenG: true, fpga: 496, opts: 0x2cf } };
     const monitor = new TsMonitor(entry, null, {});
     await monitor.start();
     const took: number[] = [];

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { simGet, simPlug, simUnplug, useScenario } from "../../../sim/control.ts";
+import { simFail, simGet, simPlug, simUnplug, useScenario } from "../../../sim/control.ts";
 import { until } from "../../../test/until.ts";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
@@ -22,7 +22,7 @@ async function open(name: string): Promise<CaptureUnit> {
   await until(() => capture.handleForMacSync(mac) !== null);
   const found = new device.Manager().list().find((each) => device.mac(each) === mac);
   if (!found) throw new Error(`${name} is not listed`);
-  return { device: found, info: { mac } };
+  return { device: found, info: { mac, tenG: true } };
 }
 
 /** The times, in ms, of the frames that a unit's stream brings in a while; it holds nothing else. */
@@ -57,6 +57,19 @@ test("a capture over running traffic holds its own frames, in order", async () =
     expect(times).toEqual([...times].sort((a, b) => a - b));
     expect(await memStop(unit)).toBe(true);
   }
+});
+
+test("no capture begins over a ring that the unit refuses to empty; a single refusal is nothing", async () => {
+  useScenario({});
+  const unit = await open("tap");
+  simFail("tap", "FpgaWrite", -1, 2);
+  expect(await memStart(unit)).toBe(true);
+  expect((await framesFor(unit, 300)).length).toBeGreaterThan(50);
+  expect(await memStop(unit)).toBe(true);
+  simFail("tap", "FpgaWrite", -1, 3);
+  expect(await memStart(unit)).toBe(false);
+  expect(device.fpgaPeek(unit.device, 0x0140)?.[0]).toSatisfy((ring: number) => (ring & 6) === 0);
+  expect(await memStart({ ...unit, info: { ...unit.info, tenG: false } })).toBe(true);
 });
 
 test("a unit that came back under another handle is armed all the same", async () => {

@@ -12,6 +12,9 @@ vi.mock("../capture.ts", () => ({
   setCaptureStats: vi.fn(),
 }));
 
+const speedMode = vi.hoisted(() => vi.fn());
+vi.mock("../device/index.ts", () => ({ speedMode }));
+
 const HANDLE = 0;
 
 function unit(more: Partial<UnitEntry["info"]> = {}): UnitEntry {
@@ -81,6 +84,8 @@ test("a file names the unit, the versions and each port's speed", () => {
     portA: "Kelvane Heron port A, 1 Gb/s, full frames with preamble",
     portB: "Kelvane Heron port B, full frames with preamble",
   });
+  speedMode.mockReturnValue([true, false]); // changed since the last reading
+  expect(captureMetadata(entry, HANDLE, {})).toMatchObject({ speedA: 1e9, speedB: 1e10 });
 });
 
 describe("a second of statistics", () => {

@@ -13,6 +13,7 @@ import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
 import { BOARD, type Reading, type TimingStatus } from "../../core/shared/reading.ts";
 import { shownVersion } from "../../core/shared/versions.ts";
 import * as capture from "../capture.ts";
+import * as device from "../device/index.ts";
 import type { UnitEntry } from "./entry.ts";
 
 /** The origin of a unit's time, by the device library's number. */
@@ -60,7 +61,8 @@ export function captureMetadata(
       ...(typeof oneGig === "boolean" ? [oneGig ? "1 Gb/s" : "10 Gb/s"] : []),
       ...(config.rawFrame ? ["full frames with preamble"] : []),
     ].join(", ");
-  const [a, b] = entry.lastFound?.speed ?? [];
+  // A script may have changed it since the last reading.
+  const [a, b] = (info.tenG && device.speedMode(entry.device)) || (entry.lastFound?.speed ?? []);
   return {
     // The library decides by the unit's own setting whether frames still carry their FCS.
     fcsLen: 0,

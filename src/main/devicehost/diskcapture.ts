@@ -79,12 +79,14 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
 
   await tunnelend.pause(entry, wording("capture"));
   const begin = () => keepDetectors(entry, () => startOverEmptyRing(entry, handle));
-  if (await memcapture.startAlone(entry, handle, begin)) {
+  const started = await memcapture.startAlone(entry, handle, begin);
+  if (started) {
     ownOf(entry).runs = true;
     captureBegan(entry);
     return { ok: true };
   }
   endCapture(entry, handle);
+  if (started === null) return refused(entry, RING_FULL);
   const code = capture.ddStatus(handle)?.error;
   // Another program's mirror has an owner, too, and keeps no file from being written.
   const isOwners = owner && code !== RESULT.CANNOT_CREATE_FILE;
@@ -96,22 +98,27 @@ function refused({ info }: UnitEntry, error: string): Started {
   return { error };
 }
 
+const RING_FULL = wording(
+  "this Kelvane refuses to empty its capture buffer: no frame would reach the file",
+);
+
 /** The ring was emptied just before a start; after so long it has filled up again. */
 const SLOW_START_MS = 1000;
 
 /** A disk that sleeps, or a slow unit, is long in starting; over a full ring no frame would come. */
-async function startOverEmptyRing(entry: UnitEntry, handle: number): Promise<boolean> {
+async function startOverEmptyRing(entry: UnitEntry, handle: number): Promise<boolean | null> {
   const asked = performance.now();
-  const started = await capture.ddStart(handle);
-  if (started && performance.now() - asked > SLOW_START_MS) memcapture.ringFlush(entry);
-  return started;
+  if (!(await capture.ddStart(handle))) return false;
+  if (performance.now() - asked <= SLOW_START_MS || memcapture.ringFlush(entry)) return true;
+  await capture.ddFinish(handle);
+  return null;
 }
 
 async function stop(entry: UnitEntry): Promise<boolean> {
   const handle = entry.ddHandle ?? null;
   const own = ownOf(entry);
-  const ran = own.runs;
-  if (handle !== null) followCapture(entry, capture.ddStatus(handle));
+  const hasEnded = handle !== null && followCapture(entry, capture.ddStatus(handle));
+  const ran = own.runs && !hasEnded;
   const stopped = handle !== null && (await capture.ddFinish(handle));
   endCapture(entry, handle);
   // One that could not be stopped is still ours to stop.
