@@ -14,6 +14,7 @@ import { PMA_RSV2, SAMPLER_POWER } from "../../core/shared/scanregisters.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { type UnitEntry, units } from "./entry.ts";
+import { linkDropped } from "./links.ts";
 
 /** Before the sections, eyes come through a memory capture of the scan's own. */
 const needsCapture = ({ info }: UnitEntry) => (info.fpga ?? 0) < FPGA_SECTIONS;
@@ -64,7 +65,11 @@ async function dropLink(entry: UnitEntry, port: number): Promise<Done> {
     if (isOver || units.get(info.id) !== entry) return { ok: true };
     isBack = device.setSpeedMode(unit, port, false);
   }
-  if (isBack) droppedLink.remove(info.mac);
+  if (isBack) {
+    droppedLink.remove(info.mac);
+    // The scan goes on with the next reading that finds it up.
+    linkDropped(entry, port);
+  }
   if (isBack && left) return { ok: true };
   // Else the next scan would take the power for on, and see nothing but errors.
   setSamplerPower(entry, port, false);

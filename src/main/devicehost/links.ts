@@ -82,6 +82,12 @@ function debounce(history: LinkHistory, read: LinkReading): LinkReading {
   return { ...read, a: read.a || doubt.a, b: read.b || doubt.b };
 }
 
+/** On purpose, so that the next reading is no cause for doubt. */
+export function linkDropped(entry: UnitEntry, port: number): void {
+  const history = historyOf(entry);
+  if (history.last) history.last = { ...history.last, [port === 0 ? "a" : "b"]: false };
+}
+
 function followLinks(entry: UnitEntry, up: PerPort<boolean>): void {
   const now = performance.now();
   const clocks = historyOf(entry).clock;

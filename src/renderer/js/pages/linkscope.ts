@@ -1,8 +1,9 @@
 /** The eye of the signal that each SFP port receives, measured by the receiver while traffic goes on. */
 
+import { t } from "../i18n.ts";
 import { has, notGenerator, OPT } from "../opts.ts";
 import type { DeviceRecord, Page, PageContext, PageSignal } from "../types.ts";
-import { el, help, row, sectionTitle, themeColors } from "../ui.ts";
+import { confirmDialog, el, help, row, sectionTitle, themeColors, unitName } from "../ui.ts";
 import { whileShown } from "../whileshown.ts";
 import { analyse } from "./linkscope/analysis.ts";
 import { createCard, type PortCard } from "./linkscope/card.ts";
@@ -29,6 +30,9 @@ const TICK_MS = 100;
 
 const HELP =
   "Link Scope qualifies each optical link from the inside: the receiver measures the signal it gets, and the measurements are extrapolated to the error rate the link would show over hours of traffic. Quick scan gives the picture and the margins in a few seconds. Deep scan measures longer and gives the error rate, the jitter and its likely cause.";
+
+const DROPS_LINK =
+  "Two devices have their network link through {unit}. The first scan of port {port} since the unit started takes it down for some 4 seconds.";
 
 const available = (device: DeviceRecord): boolean =>
   has(device, OPT.SFP) && (device.fpga ?? 0) >= FIRST_FPGA && notGenerator(device);
@@ -84,6 +88,13 @@ export function createLinkScope(context: PageContext): Page {
 
   scope.view = {
     isShown: () => root.isConnected,
+
+    mayDropLink: ({ letter }) =>
+      confirmDialog({
+        title: "Interrupt the network link?",
+        body: t(DROPS_LINK, { port: letter, unit: unitName(scope.unit() ?? {}) }),
+        confirmLabel: "Scan",
+      }),
 
     refresh(port) {
       const card = cardOf(port);

@@ -3,6 +3,7 @@
 import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { PMA_RSV2, SAMPLER_POWER } from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
+import { stopScan } from "./session.ts";
 import { FPGA, fpgaOf, type Scope, type ScopePort } from "./state.ts";
 import { regardless, type UnitCalls } from "./unitcalls.ts";
 
@@ -14,12 +15,16 @@ const LINK_MS = 25_000;
 
 /**
  * The port's link has to be dropped for it once after the unit's FPGA was loaded. At 1 Gb/s the sampler
- * always has its power.
+ * always has its power. False when the user keeps the link, which ends the scan.
  */
-export async function arm(scope: Scope, port: ScopePort, calls: UnitCalls): Promise<void> {
+export async function arm(scope: Scope, port: ScopePort, calls: UnitCalls): Promise<boolean> {
   const { index } = port;
   const oneGig = await speedOf(scope, index);
   if (!oneGig && !((await calls.drp(index, PMA_RSV2)) & SAMPLER_POWER)) {
+    if ((await joinsLink(scope, calls)) && !(await scope.view.mayDropLink(port))) {
+      stopScan(scope, port);
+      return false;
+    }
     port.bouncing = true;
     try {
       await calls.powerSampler(index);
@@ -30,6 +35,14 @@ export async function arm(scope: Scope, port: ScopePort, calls: UnitCalls): Prom
   }
   await calls.drp(index, ES_CTRL, SAMPLER_ON);
   await pause(50);
+  return true;
+}
+
+/** Whether two devices may have their link through the unit. */
+async function joinsLink({ readings }: Scope, calls: UnitCalls): Promise<boolean> {
+  const features = await calls.features();
+  if (features) return features.InlineMode === 1;
+  return (await readings.next(({ inline }) => inline ?? null, READING_MS)) !== false;
 }
 
 async function speedOf({ ports, readings }: Scope, index: PortIndex): Promise<boolean> {

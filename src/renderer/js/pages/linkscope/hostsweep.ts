@@ -79,20 +79,20 @@ const GRID = Array.from({ length: ROWS }, (_, row) => VMAX - (row * 2 * VMAX) / 
 
 async function scanByHand(scope: Scope, port: ScopePort, scan: Scan): Promise<void> {
   const calls = createUnitCalls(scope.id);
-  await arm(scope, port, calls);
+  if (!(await arm(scope, port, calls))) return;
   for (const [place, word] of DATA_MASK.entries()) {
     await calls.drp(port.index, ES.QUAL_MASK + place, EVERY_BIT);
     await calls.drp(port.index, ES.DATA_MASK + place, word);
   }
   const total = (ROWS + scan.looks.length) * COLUMNS;
-  const since = Date.now();
+  const since = performance.now();
   let measured = 0;
 
   function onPoint(partial: Eye): boolean {
     if (port.scan !== scan || isRefused(scope, port)) return false;
     measured++;
     scan.shown = measured / total;
-    scan.left = ((Date.now() - since) / 1000 / measured) * (total - measured);
+    scan.left = ((performance.now() - since) / 1000 / measured) * (total - measured);
     if (partial.rows > 1) port.partial = partial;
     scope.view.refresh(port);
     return true;

@@ -58,6 +58,7 @@ function arrived(): Uint8Array {
 }
 
 const unitAnswers = {
+  featuresGet: () => ({ InlineMode: 0 }),
   fpgaPeek: (_: number, address: number) => [registers.get(address) ?? 0],
   fpgaPoke(_: number, address: number, [byte = 0]: number[]) {
     registers.set(address, byte);
@@ -191,6 +192,28 @@ it("the link is dropped once, and waited for before the ring is emptied", async 
     expect(drops()).toHaveLength(dropped);
     expect(calls.filter((call) => call.startsWith("eyeScanAlign"))).toHaveLength(1);
   }
+});
+
+it("an inline unit's link drops only when its user agrees, who is asked until then", async () => {
+  transceiver.set("0:82", 0);
+  answers.featuresGet = { InlineMode: 1 };
+  const scope = open(490);
+  const [a] = scope.ports;
+  const mayDropLink = vi.fn(async () => mayDropLink.mock.calls.length > 1);
+  scope.view = { ...scope.view, mayDropLink };
+  await seconds(2);
+  scan(scope, a, "quick");
+  await seconds(10);
+  expect(a).toMatchObject({ scan: null, said: null, finished: null });
+  expect([drops(), sweeps(), scope.pumping]).toEqual([[], [], false]);
+  scan(scope, a, "quick");
+  await seconds(15);
+  expect(a.finished).not.toBeNull();
+  expect(drops()).toHaveLength(1);
+  scan(scope, a, "quick");
+  await seconds(10);
+  expect(mayDropLink).toHaveBeenCalledTimes(2);
+  expectUntouched();
 });
 
 it.each(["eyeScanPower", "eyeScanAlign"] as const)(

@@ -100,14 +100,14 @@ async function serve(pump: Pump, port: ScopePort): Promise<void> {
   if (!scan || mustWait(scope, port)) return;
   if (isRefused(scope, port)) return;
   if (!armed.has(port)) {
-    await arm(scope, port, pump.calls);
+    if (!(await arm(scope, port, pump.calls))) return;
     await stream.realign();
     armed.add(port);
   }
   if (port.scan !== scan) return;
   if (!scan.begun) {
     scan.begun = true;
-    scan.at = Date.now();
+    scan.at = performance.now();
   }
   const look = scan.looks[scan.landed - 1];
   const eye = await sweepOnce(pump, port, scan, look ?? firstSweep(scope, port, scan));
@@ -151,7 +151,7 @@ async function sweepOnce(
   const leftover = stream.reader.begun(index); // of a sweep that was stopped
   if ((await calls.startSweep(request)) === false) throw new Error("the device refused the sweep");
 
-  const since = Date.now();
+  const since = performance.now();
   const patience = longestSeconds(sweep) + MARGIN_S;
   const quiet = Math.max(6, likelySeconds(sweep, volumes, port.lastEye) + 3);
   const mayStaySilent = !isGrid(sweep) || scan.rebuilds >= MAX_REBUILDS;
@@ -166,7 +166,7 @@ async function sweepOnce(
       await regardless(calls.abortSweep());
       return null;
     }
-    const waited = (Date.now() - since) / 1000;
+    const waited = (performance.now() - since) / 1000;
     if (!stopped && !heard && !mayStaySilent && waited > quiet) throw new Silence(scan);
 
     await pause(POLL_MS);

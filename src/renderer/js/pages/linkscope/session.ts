@@ -47,7 +47,7 @@ export function beginScan(
     points: [],
     landed: 0,
     rebuilds: 0,
-    at: Date.now(),
+    at: performance.now(),
     begun: false,
     total: port.volumes.expected(first) + priceOf(port, looks),
     done: 0,
@@ -82,7 +82,7 @@ export function completeScan(scope: Scope, port: ScopePort, { kind, at, points }
     stopScan(scope, port, { text: wrong });
     return;
   }
-  port.finished = { kind, at: Date.now(), seconds: (Date.now() - at) / 1000 };
+  port.finished = { kind, at: Date.now(), seconds: (performance.now() - at) / 1000 };
   scope.doneUnseen ||= !scope.view.isShown();
   stopScan(scope, port);
 }
@@ -95,7 +95,7 @@ export function takeSweep(port: ScopePort, scan: Scan, bits: number): void {
   scan.done += bits;
   const rest = priceOf(port, scan.looks.slice(scan.landed - 1));
   scan.total = scan.done + rest;
-  const comparing = (Date.now() - scan.at) / 1000 - scan.landed * SWEEP_OVERHEAD;
+  const comparing = (performance.now() - scan.at) / 1000 - scan.landed * SWEEP_OVERHEAD;
   if (comparing > 2 && scan.done > 0.3 * scan.total) scan.rate = scan.done / comparing;
 }
 
@@ -109,7 +109,7 @@ export interface Underway {
 
 /** Moves the bar and the time left on. Points full of errors end early: bits tell, not rows. */
 export function progress({ view }: Scope, port: ScopePort, scan: Scan, underway: Underway): void {
-  const now = Date.now();
+  const now = performance.now();
   if (now - scan.leftAt < ESTIMATE_MS) return;
   const { sweep, since, expected, delivered } = underway;
   const seconds = (now - since) / 1000;

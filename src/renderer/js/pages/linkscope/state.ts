@@ -44,7 +44,7 @@ export interface Scan {
   landed: number;
   /** How often the unit was prepared again because its stream stayed silent. */
   rebuilds: number;
-  /** Milliseconds since the epoch: the click, and from its first sweep on that sweep's start. */
+  /** When it was clicked, and from its first sweep on when that began, by a clock that is never set. */
   at: number;
   begun: boolean;
   /** In bits compared: what the whole scan is expected to take, and what it has. */
@@ -104,6 +104,8 @@ export interface ScopeView {
   /** The looks of a deep scan are in. Answers what is wrong with them; null when they gave a fit. */
   fit(port: ScopePort, points: readonly DeepPoint[]): string | null;
   isShown(): boolean;
+  /** Whether the user agrees that the port's link drops. */
+  mayDropLink(port: ScopePort): Promise<boolean>;
 }
 
 export interface Scope {
@@ -127,6 +129,7 @@ const NOBODY: ScopeView = {
   showEye() {},
   fit: () => null,
   isShown: () => false,
+  mayDropLink: async () => false,
 };
 
 const createPort = (unitName: string, index: PortIndex): ScopePort => ({

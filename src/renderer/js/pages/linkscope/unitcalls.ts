@@ -62,6 +62,8 @@ export function createUnitCalls(id: number) {
       return answer.data;
     },
 
+    features: () => within(ANSWER_MS, "features", kelvane.featuresGet(id)),
+
     powerSampler: async (port: PortIndex) =>
       done(await within(DROP_MS, "speed change", kelvane.eyeScanPower(id, port))),
 
