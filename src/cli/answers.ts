@@ -4,6 +4,7 @@ import * as testlock from "../core/basics/testlock.ts";
 import { isCaptured } from "../core/memcapture.ts";
 import { BEING_WRITTEN } from "../core/shared/devices.ts";
 import { RESULT } from "../core/shared/results.ts";
+import { insist, wasRefused } from "../main/capture/refusals.ts";
 import * as capture from "../main/capture.ts";
 import { die } from "./args.ts";
 import type { Answer } from "./command.ts";
@@ -84,6 +85,19 @@ export function refusalText(): string | undefined {
   if (code === RESULT.NO_DEVICE) return GONE;
   const isUnknown = code >= 0 || code === RESULT.UNSUPPORTED || code === RESULT.NOT_IMPLEMENTED;
   return isUnknown ? undefined : `the device refused it (code ${code})`;
+}
+
+/**
+ * What the unit answers when it is asked again while it refuses. A refusal that stands ends the run: what
+ * depends on it must not go by a guess. Null is for good: the unit has no such thing.
+ */
+export function told<Value>(
+  unit: UnitDescription,
+  what: string,
+  ask: () => Value | null,
+): Value | null {
+  const answer = insist(ask);
+  return answer === null && wasRefused() ? unanswered(unit, ` for ${what}`) : answer;
 }
 
 /** Ends the run: without this answer of the unit there is nothing to tell. */

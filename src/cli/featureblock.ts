@@ -5,6 +5,7 @@
 
 import { ppsScale, type Scale } from "../core/shared/ppsdelay.ts";
 import type { DeviceFeatures } from "../core/shared/unitrecords.ts";
+import { insist } from "../main/capture/refusals.ts";
 import * as capture from "../main/capture.ts";
 import { unanswered } from "./answers.ts";
 import { type Options, onOff } from "./args.ts";
@@ -13,7 +14,7 @@ import { has, type UnitDescription } from "./units.ts";
 export type FeatureField = keyof DeviceFeatures;
 
 export function featuresOf(unit: UnitDescription): DeviceFeatures {
-  return capture.featuresGet(unit.handle) ?? unanswered(unit, " for its features");
+  return insist(() => capture.featuresGet(unit.handle)) ?? unanswered(unit, " for its features");
 }
 
 /** Sets the fields whose switches were given, and answers these as "switch=on" or "switch=off". */

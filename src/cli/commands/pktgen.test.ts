@@ -185,6 +185,8 @@ test("a unit that does not generate says what to do", async () => {
   }
 });
 
+const framed = (frame: object) => file({ format: "kelvane-pktgen10g", frames: [frame] });
+
 test.each([
   [
     `shape --file ${PAIR} --percent 50 --jitter 20`,
@@ -193,6 +195,9 @@ test.each([
   [`shape --file ${PAIR} --percent 50`, "50% of the link - gap 11 words"],
   [`shape --file ${PAIR}`, "10% of the link - gap 99 words"],
   [`shape --file ${PAIR} --percent 150`, "150% of the link - gap 0 words"],
+  // as long on the wire as any shortest frame, whether the unit pads it or it brings its own preamble
+  [`shape --config ${framed({ data: udp(42) })}`, "10% of the link - gap 95 words"],
+  [`shape --config ${framed({ data: udp(72), preamble: 8 })}`, "10% of the link - gap 95 words"],
   ["profile --shape sweep --bytes 64", "sweep, 100.0% to 5.3% of the link every 1 s"],
   ["profile set --shape flat --from 3 --bytes 64", "flat, 3.1% to 3.1% of the link every 1 s"],
   ["profile set --shape flat --words --from 9 --to 9", "flat, gap 9 to 9 words every 1 s"],
@@ -265,6 +270,33 @@ test("a share of the link holds although a traffic profile was left in the unit"
   await leaveProfile();
   simFail("gen", "PktGenSetProfile", -1, 1);
   expect(await run(`pktgen shape --file ${PAIR} --percent 1 -d 1`)).toMatchObject({ code: 1 });
+});
+
+test("a refused question is asked again, and one without an answer stops the command before it acts", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  const shape = `pktgen shape --file ${PAIR} --percent 50 -d 1`;
+  await run(`pktgen load --file ${PAIR} -d 1`);
+  await run("pktgen start --gap 1000 -d 1");
+  for (const question of ["Get10GSpeedModePort", "PktGen10GStatus", "PktGenGetProfile"]) {
+    simFail("gen", question, -1, -1);
+    await expect(run(shape)).rejects.toThrow(/^the device did not answer for/);
+    simFail("gen", question, -1, 0);
+    simFail("gen", question, -1, 1);
+    expect(await answer("pktgen status -d 1")).toMatchObject({ running: true });
+    expect(await answer(shape)).toMatchObject({ gapWords: 11, running: true });
+  }
+});
+
+test("frames for port A do not leave by B because the unit refused a route", async () => {
+  const load = `pktgen load --file ${PAIR} --port A -d 1`;
+  await run("pktgen route B -d 1");
+  simFail("gen", "PktGen10GRoute", -1, -1);
+  expect(await run(load)).toEqual({ code: 1, output: expect.stringContaining("the wrong one") });
+  simFail("gen", "PktGen10GRoute", -1, 0);
+  simFail("gen", "PktGen10GRoute", -1, 1);
+  expect(await run(load)).toMatchObject({ code: 0 });
+  await run("pktgen send --frames 2 -d 1");
+  expect([0, 1].map((port) => sentFrames("gen", port).length)).toEqual([2, 0]);
 });
 
 test("a list that the unit does not hold goes into it whole", async () => {

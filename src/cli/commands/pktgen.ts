@@ -4,7 +4,7 @@ import * as testlock from "../../core/basics/testlock.ts";
 import * as benchlock from "../../core/benchlock.ts";
 import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import * as capture from "../../main/capture.ts";
-import { brief, failed } from "../answers.ts";
+import { brief, failed, told } from "../answers.ts";
 import { die } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { hold } from "../hold.ts";
@@ -62,8 +62,8 @@ function onlyAsks({ words: [word = "status", setting = "show"], opts }: Call): b
 const GENERATOR = TRAFFIC_MODES.indexOf("generator");
 
 /** Why the unit generates nothing as it is set up; null when it can, or does not say. */
-function wrongMode({ handle }: UnitDescription, fpga: number): string | null {
-  const mode = capture.trafficMode(handle)?.mode ?? GENERATOR;
+function wrongMode(unit: UnitDescription, fpga: number): string | null {
+  const mode = told(unit, "its mode", () => capture.trafficMode(unit.handle))?.mode ?? GENERATOR;
   if (mode === GENERATOR) return null;
   return fpga >= FPGA_KINDS
     ? "runs the capture firmware - load the generator firmware first (Kelvane Manager, Device page)"
@@ -73,8 +73,9 @@ function wrongMode({ handle }: UnitDescription, fpga: number): string | null {
 const SENDS: ReadonlySet<string> = new Set(["start", "send", "serve"]);
 
 /** An engine whose ports are joined, or send back what they get, runs and sends nothing. */
-function joined({ handle }: UnitDescription, word: string): string | null {
-  const features = SENDS.has(word) ? capture.featuresGet(handle) : null;
+function joined(unit: UnitDescription, word: string): string | null {
+  const ask = () => capture.featuresGet(unit.handle);
+  const features = SENDS.has(word) ? told(unit, "its features", ask) : null;
   return features?.InlineMode === 1 || features?.Loopback === 1
     ? "is not in SPAN mode - switch it first: features set --inline off --loopback off"
     : null;

@@ -1,33 +1,35 @@
 /** Frame lists on their way into the unit, which keeps them when the command is over. */
 
-import { ENDLESS, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
+import { ENDLESS, ROUTE_A, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
+import { insist, wasRefused } from "../../../main/capture/refusals.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief } from "../../answers.ts";
 import { refuseUnread } from "../../strays.ts";
 import { LIST, type ListedFrame, readTable, type Table } from "./framelist.ts";
 import { numberIn } from "./numbers.ts";
-import { endProfile, tellProfile } from "./profile.ts";
-import { NOT_STARTED } from "./running.ts";
+import { endProfile, hasProfile, tellProfile } from "./profile.ts";
+import { isRunning, NOT_STARTED } from "./running.ts";
 import { gapsText, oneGigPorts, shapeFrames, withIdle } from "./shares.ts";
 import type { Generator, Verb } from "./verb.ts";
 
-/** Older units know one port for all frames. */
-export const NOT_ROUTED = "the device refused to send frames by port B";
+export const NOT_ROUTED = "the device refused their ports: frames would leave by the wrong one";
 
-const usesPortB = (frames: Table): boolean => frames.some(({ port }) => port === 1);
-
-/** Whether each frame leaves by its port from now on. */
-export const route = (generator: device.Device, frames: Table): boolean =>
-  device.pktgenRoute(generator, ROUTE_PER_FRAME) || !usesPortB(frames);
+/** Whether each frame leaves by its port from now on. Older units know port A alone. */
+export function route(generator: device.Device, frames: Table): boolean {
+  if (insist(() => device.pktgenRoute(generator, ROUTE_PER_FRAME))) return true;
+  if (frames.some(({ port }) => port === 1)) return false;
+  const held = insist(() => device.pktgenRouteGet(generator));
+  return held === ROUTE_A && !wasRefused();
+}
 
 /** The list as the unit sends it; tells what loading it ends, and what overrules it. */
 function prepare(held: Generator, table: readonly ListedFrame[]): Table {
   // With which gap and for how many frames it ran, the unit does not tell.
-  if (device.pktgenStatus(held.device, 0)?.running) {
+  if (isRunning(held)) {
     console.error("the generator ran and has stopped for this: 'pktgen start' goes on");
   }
   tellProfile(held);
-  return withIdle(table, oneGigPorts(held.unit.handle));
+  return withIdle(table, oneGigPorts(held.unit));
 }
 
 export const load: Verb = async ({ opts }) => {
@@ -37,13 +39,12 @@ export const load: Verb = async ({ opts }) => {
     const { unit, device: generator } = held;
     const frames = prepare(held, table);
     const loaded = device.pktgenLoad(generator, 0, frames);
-    const routed = device.pktgenRoute(generator, ROUTE_PER_FRAME);
-    const astray = !routed && usesPortB(frames);
-    const result = loaded ? (astray ? `, but ${NOT_ROUTED}` : "") : " (FAILED)";
+    const routed = route(generator, frames);
+    const result = loaded ? (routed ? "" : `, but ${NOT_ROUTED}`) : " (FAILED)";
     const facts = { loaded, routed, frames: frames.length };
     return {
       ...brief(unit, `${frames.length} frames loaded${result}`, facts),
-      failed: !loaded || astray,
+      failed: !loaded || !routed,
     };
   };
 };
@@ -53,9 +54,10 @@ export const load: Verb = async ({ opts }) => {
  * seconds. An idle one may have been without power since it got them, and gets them and its route
  * again. Other frames are loaded as by `load`.
  */
-function renew(generator: device.Device, frames: Table) {
+function renew(held: Generator, frames: Table) {
+  const generator = held.device;
   const untouched = device.holdsFrames(generator, frames);
-  const idle = !device.pktgenStatus(generator, 0)?.running;
+  const idle = !isRunning(held);
   const loaded = device.pktgenLoad(generator, 0, frames, idle);
   const routed = untouched ? !idle || device.pktgenRouteAgain(generator) : route(generator, frames);
   return { untouched, renewed: loaded && routed };
@@ -65,14 +67,13 @@ export const update: Verb = async ({ opts }) => {
   refuseUnread(opts, "pktgen update", LIST);
   const table = await readTable(opts);
   return (held) => {
-    const { unit, device: generator } = held;
     const frames = prepare(held, table);
-    const { untouched, renewed: updated } = renew(generator, frames);
+    const { untouched, renewed: updated } = renew(held, frames);
     const bytes = untouched
       ? "frame bytes untouched"
       : "the device held other frames: loaded whole";
     const what = `descriptors of ${frames.length} frame(s) updated (${updated ? bytes : "FAILED"})`;
-    return { ...brief(unit, what, { updated, frames: frames.length }), failed: !updated };
+    return { ...brief(held.unit, what, { updated, frames: frames.length }), failed: !updated };
   };
 };
 
@@ -86,12 +87,13 @@ export const shape: Verb = async ({ opts }) => {
   const share = `${opts.get("percent") ?? percent}% of the link${spread}`;
   return (held) => {
     const { unit, device: generator } = held;
-    const frames = shapeFrames(table, percent, jitter, oneGigPorts(unit.handle));
+    const frames = shapeFrames(table, percent, jitter, oneGigPorts(unit));
     const [{ gapWords, gapMaxWords } = {}] = frames;
     const what = `${share} - gap ${gapsText(frames, " to ")} words`;
-    const running = device.pktgenStatus(generator, 0)?.running ?? false;
+    const running = isRunning(held);
+    const profiled = hasProfile(held);
     // The profile ends once the new gaps are there: the old ones may be none.
-    const shaped = renew(generator, frames).renewed && endProfile(held);
+    const shaped = renew(held, frames).renewed && (!profiled || endProfile(held));
     const goesOn = !running || (shaped && device.pktgenStart(generator, 0, 0, ENDLESS));
     if (running && goesOn) {
       console.error(

@@ -1,6 +1,5 @@
 /** The traffic profile: a load that varies by itself, in the unit and without any process. */
 
-import { MIN_FRAME_BYTES } from "../../../core/shared/generatorframe.ts";
 import {
   PREAMBLE_AND_FCS,
   rateIndexForPercent,
@@ -8,15 +7,17 @@ import {
 } from "../../../core/shared/pacing.ts";
 import { SHAPE } from "../../../core/shared/shapewalk.ts";
 import { type GeneratorProfile, isProfiled } from "../../../core/shared/unitrecords.ts";
+import { insist, wasRefused } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
-import { brief, report, undone } from "../../answers.ts";
+import { brief, refusalText, report, told, undone } from "../../answers.ts";
 import { die, given, type Options, textOf } from "../../args.ts";
 import type { Call } from "../../command.ts";
 import { fixed } from "../../output.ts";
 import { refuseUnread } from "../../strays.ts";
 import { LIST, readFrames } from "./framelist.ts";
 import { MOST, numberIn } from "./numbers.ts";
+import { wireOf } from "./shares.ts";
 import type { Generator, Verb, Work } from "./verb.ts";
 
 /** Without a profile the unit is in the mode of a flat one. */
@@ -55,8 +56,9 @@ const swingText = ({ oscillate, oscLoWords, oscHiWords }: GeneratorProfile) =>
       ? `, gap swinging ${oscLoWords}-${oscHiWords} words`
       : ", gap alternating either side of the mean";
 
-function hasProfile({ unit }: Generator): boolean {
-  const held = capture.pktgenProfileGet(unit.handle);
+/** Whether the unit spaces the frames by itself, whatever gaps it is given. */
+export function hasProfile({ unit }: Generator): boolean {
+  const held = told(unit, "its traffic profile", () => capture.pktgenProfileGet(unit.handle));
   return held !== null && isProfiled(held);
 }
 
@@ -70,7 +72,8 @@ export const STILL_PROFILED = "the device would not end its traffic profile";
 
 /** For a share of the link, which would not hold. Answers whether there is no profile any more. */
 export function endProfile(generator: Generator): boolean {
-  if (!hasProfile(generator)) return true;
+  const held = insist(() => capture.pktgenProfileGet(generator.unit.handle));
+  if (held === null || !isProfiled(held)) return !wasRefused();
   const ended = device.pktgenProfileSet(generator.device, device.NO_PROFILE);
   if (ended) console.error("the unit's traffic profile has ended for this");
   return ended;
@@ -119,7 +122,8 @@ async function set({ opts }: Call): Promise<Work> {
   const what = flat && inWords && !heldGap ? OFF : shape + pace + swingText(wanted);
   return ({ unit }) => {
     const applied = capture.pktgenProfileSet(unit.handle, wanted);
-    const result = applied ? "" : " (FAILED - the firmware is too old for this)";
+    const why = applied ? "" : (refusalText() ?? "the firmware is too old for this");
+    const result = why && ` (FAILED - ${why})`;
     return {
       ...brief(unit, what + result, { profile: wanted, applied }),
       failed: !applied,
@@ -138,8 +142,7 @@ async function wireBytes(opts: Options): Promise<number> {
   if (opts.has("bytes")) return whole(numberIn(opts, "bytes", 0)) + PREAMBLE_AND_FCS;
   if (!opts.has("file") && !opts.has("config")) return 0;
   const frames = await readFrames(opts);
-  const sum = frames.reduce((all, { data }) => all + Math.max(MIN_FRAME_BYTES, data.length), 0);
-  return Math.round(sum / frames.length) + PREAMBLE_AND_FCS;
+  return Math.round(frames.reduce((all, frame) => all + wireOf(frame), 0) / frames.length);
 }
 
 type Bounds = Pick<GeneratorProfile, "minWords" | "maxWords">;

@@ -1,9 +1,10 @@
 /** The engine started, stopped and watched. */
 
 import { ENDLESS } from "../../../core/shared/generatorframe.ts";
+import { insist } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
-import { brief, failed } from "../../answers.ts";
+import { brief, failed, told } from "../../answers.ts";
 import { inRange, type Options, portOf, textOf } from "../../args.ts";
 import { refuseUnread } from "../../strays.ts";
 import { readConfig } from "./framelist.ts";
@@ -23,9 +24,18 @@ export const framesOf = (opts: Options): number =>
 export const gapOf = (opts: Options): number =>
   opts.get("gap") === true ? 0 : (inRange(opts, "gap", 0, MOST) ?? 0);
 
+export const isRunning = ({ unit, device: generator }: Generator): boolean =>
+  told(unit, "its generator", () => device.pktgenStatus(generator, 0))?.running ?? false;
+
+export const secondsOf = ({ unit }: Generator) =>
+  told(unit, "its generator's PPS", () => capture.pktgenPps(unit.handle));
+
 /** Runs on the second stay switched on in the unit, also by the Manager's page. */
-export function tellSeconds({ unit }: Generator): void {
-  if (!capture.pktgenPps(unit.handle)?.enabled) return;
+export const isOnSeconds = (generator: Generator): boolean =>
+  secondsOf(generator)?.enabled ?? false;
+
+export function tellSeconds(generator: Generator): void {
+  if (!isOnSeconds(generator)) return;
   console.error("each second sends the frames anew until it is stopped: 'pktgen pps' is on");
 }
 
@@ -60,7 +70,7 @@ export const stop: Verb =
 export const status: Verb =
   () =>
   ({ unit, device: generator }) => {
-    const now = device.pktgenStatus(generator, 0);
+    const now = insist(() => device.pktgenStatus(generator, 0));
     const what = now ? `${now.running ? "running" : "idle"}, ${now.sent} sent` : "no answer";
     const facts = { running: now?.running ?? false, sent: now?.sent ?? null };
     return { ...brief(unit, what, facts), failed: !now };

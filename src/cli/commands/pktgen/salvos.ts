@@ -13,7 +13,7 @@ import { ending, sleep } from "../../ending.ts";
 import { refuseUnread } from "../../strays.ts";
 import { numberIn } from "./numbers.ts";
 import { tellProfile } from "./profile.ts";
-import { framesOf, gapOf, NOTHING_STARTED } from "./running.ts";
+import { framesOf, gapOf, isOnSeconds, isRunning, NOTHING_STARTED, secondsOf } from "./running.ts";
 import type { Generator, Verb } from "./verb.ts";
 
 interface Salvos {
@@ -48,20 +48,17 @@ async function follow(
   return null;
 }
 
-async function restsWithin(generator: Generator["device"], ms: number): Promise<boolean> {
-  const rests = () => !device.pktgenStatus(generator, 0)?.running;
-  if (rests()) return true;
+async function restsWithin(generator: Generator, ms: number): Promise<boolean> {
+  if (!isRunning(generator)) return true;
   await sleep(ms);
-  return rests();
+  return !isRunning(generator);
 }
 
 const OVERLAP =
   "a salvo takes longer than --rate leaves it: each start would cut off the salvo before";
 
-async function fire(
-  { unit, device: generator }: Generator,
-  { frames, salvos, gap, period }: Salvos,
-): Promise<Outcome> {
+async function fire(held: Generator, { frames, salvos, gap, period }: Salvos): Promise<Outcome> {
+  const { unit, device: generator } = held;
   for (let fired = 1; ; fired++) {
     const begun = performance.now();
     if (benchlock.heldElsewhere(unit.mac)) return benchlock.GENERATOR_TAKEN;
@@ -76,7 +73,7 @@ async function fire(
       await sleep(Math.max(0, begun + period - performance.now()));
       // Asked behind the first alone, as each question takes the unit some 14 ms. The next start takes
       // its time, too, before it cuts anything off.
-      if (fired === 1 && !(await restsWithin(generator, startTook))) {
+      if (fired === 1 && !(await restsWithin(held, startTook))) {
         device.pktgenStop(generator, 0);
         return OVERLAP;
       }
@@ -88,14 +85,12 @@ const SECOND_MS = 5000;
 const NO_SECOND = "no second came to start on: 'pktgen pps' tells what the device has";
 
 /** With runs on the second, the unit starts the same one anew each second until it is stopped. */
-async function fireOnSeconds(
-  { unit, device: generator }: Generator,
-  { frames, salvos, gap }: Salvos,
-): Promise<Outcome> {
+async function fireOnSeconds(held: Generator, { frames, salvos, gap }: Salvos): Promise<Outcome> {
+  const { unit, device: generator } = held;
   if (benchlock.heldElsewhere(unit.mac)) return benchlock.GENERATOR_TAKEN;
+  let seen = secondsOf(held);
   if (!device.pktgenStart(generator, 0, gap, frames)) return NOTHING_STARTED;
   const wanted = frames * salvos;
-  let seen = capture.pktgenPps(unit.handle);
   let came = performance.now();
   let fired = 0;
   const countSeconds = () => {
@@ -136,7 +131,7 @@ export const send: Verb = ({ opts }) => {
   return async (generator) => {
     const { unit } = generator;
     if (order.gap > 0) tellProfile(generator);
-    const onSeconds = capture.pktgenPps(unit.handle)?.enabled === true;
+    const onSeconds = isOnSeconds(generator);
     if (onSeconds && rate > 0) {
       console.error("--rate has no say: each second starts a salvo, as 'pktgen pps' is on");
     }

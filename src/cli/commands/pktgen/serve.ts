@@ -5,6 +5,7 @@
 
 import * as benchlock from "../../../core/benchlock.ts";
 import { ENDLESS } from "../../../core/shared/generatorframe.ts";
+import { insist } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { obstacleOf, unitRecord } from "../../answers.ts";
@@ -68,7 +69,7 @@ const isCount = (number: number, least: number) =>
 
 function createService(held: Generator, read: readonly ListedFrame[], ceiling: number) {
   const { unit, device: generator } = held;
-  const ports = oneGigPorts(generator.id);
+  const ports = oneGigPorts(unit);
   const frames = withIdle(read, ports);
   // Sized once, for the fastest share: for the others the gap given at the start moves the mean.
   const gapMaxWords = ceiling > 0 ? 2 * gapForShare(frames, ceiling, ports) : 0;
@@ -113,20 +114,25 @@ function createService(held: Generator, read: readonly ListedFrame[], ceiling: n
     ordered = count;
   }
 
+  const status = () => insist(() => device.pktgenStatus(generator, 0));
+
   /** What a counted run still has to send once a new table has stopped it. */
   function left(sentBefore: number): number {
     // On the second, each run has the whole count.
-    if (ordered === ENDLESS || capture.pktgenPps(generator.id)?.enabled) return ordered;
-    return ordered - Math.max(sentBefore, device.pktgenStatus(generator, 0)?.sent ?? 0);
+    if (ordered === ENDLESS || insist(() => capture.pktgenPps(generator.id))?.enabled) {
+      return ordered;
+    }
+    return ordered - Math.max(sentBefore, status()?.sent ?? 0);
   }
 
   /** Answers whether the unit took the table; one that runs goes on with it. */
   function replace(table: Table): boolean {
-    const before = device.pktgenStatus(generator, 0);
-    const loaded = load(table);
+    const before = status();
+    // Else nobody would know whether it has to go on.
+    const loaded = before !== null && load(table);
     check(loaded, NOT_LOADED);
     if (loaded) listed = table;
-    const rest = loaded && before?.running ? left(before.sent) : 0;
+    const rest = loaded && before.running ? left(before.sent) : 0;
     if (rest > 0) run(table, 0, rest);
     return loaded;
   }
@@ -166,7 +172,7 @@ function createService(held: Generator, read: readonly ListedFrame[], ceiling: n
           check(!isTaken() && halt(generator), STILL_RUNS);
           return "stop ok";
         default: {
-          const now = device.pktgenStatus(generator, 0);
+          const now = status();
           check(now !== null, "the device did not answer");
           return `status ${now?.running ? "running" : "idle"} ${now?.sent ?? 0}`;
         }

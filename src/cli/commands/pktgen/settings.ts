@@ -1,5 +1,6 @@
 /** What holds for every run: the second it starts on, and the port it leaves by. */
 
+import { insist, wasRefused } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { failed, report, undone } from "../../answers.ts";
@@ -14,15 +15,16 @@ export const pps: Verb = ({ opts, words: [word] }) => {
   if (word !== undefined && word !== "on" && word !== "off") return die("pps takes on or off");
   const lead = inRange(opts, "lead", -LONGEST_LEAD_NS, LONGEST_LEAD_NS);
   return ({ unit }) => {
-    const before = capture.pktgenPps(unit.handle);
+    const ask = () => insist(() => capture.pktgenPps(unit.handle));
+    const before = ask();
     if (!before) return undone(unit, "PPS-aligned generator (HW firmware 0488)");
-    if (word !== undefined || lead !== undefined) {
-      const enable = word === undefined ? before.enabled : word === "on";
-      if (!capture.pktgenPpsSet(unit.handle, enable, lead ?? before.leadNs)) {
-        return failed(unit, "the device refused the PPS alignment");
-      }
+    const enabled = word === undefined ? before.enabled : word === "on";
+    const leadNs = lead ?? before.leadNs;
+    const changes = word !== undefined || lead !== undefined;
+    if (changes && !capture.pktgenPpsSet(unit.handle, enabled, leadNs)) {
+      return failed(unit, "the device refused the PPS alignment");
     }
-    const now = capture.pktgenPps(unit.handle) ?? before;
+    const now = ask() ?? { ...before, enabled, leadNs };
     const facts = [
       now.enabled ? "on" : "off",
       `lead ${now.leadNs} ns`,
@@ -58,7 +60,8 @@ export const route: Verb = ({ opts, words: [word] }) => {
     if (wanted !== undefined && (wanted > 7 || !device.pktgenRoute(generator, wanted))) {
       return failed(unit, "the device refused the route");
     }
-    const now = capture.pktgenRouteGet(unit.handle);
+    const now = insist(() => capture.pktgenRouteGet(unit.handle));
+    if (wasRefused()) return failed(unit, "the device did not answer for its route");
     const to = ROUTE_WORDS.get(now) ?? "?";
     return report(unit, [`Generator route : ${to} (${now})`], { route: now, to });
   };

@@ -4,29 +4,35 @@ import {
   GIGABIT_WORDS,
   idleBehind,
   MIN_IDLE,
-  PREAMBLE_AND_FCS,
   WORD,
   wireLength,
 } from "../../../core/shared/pacing.ts";
-import type { PerPort } from "../../../core/shared/ports.ts";
+import type { PerPort, PortIndex } from "../../../core/shared/ports.ts";
 import * as capture from "../../../main/capture.ts";
+import { told } from "../../answers.ts";
+import type { UnitDescription } from "../../units.ts";
 import type { ListedFrame, Table } from "./framelist.ts";
 
 /** Which ports run at 1 Gb/s, not at 10. */
 export type OneGig = Readonly<PerPort<boolean>>;
 
-export const oneGigPorts = (handle: number): OneGig => [
-  capture.speedMode10G(handle, 0) === true,
-  capture.speedMode10G(handle, 1) === true,
-];
+export function oneGigPorts(unit: UnitDescription): OneGig {
+  const isOneGig = (port: PortIndex) =>
+    told(unit, "its ports' speeds", () => capture.speedMode10G(unit.handle, port)) === true;
+  return [isOneGig(0), isOneGig(1)];
+}
+
+/** What a frame takes of the wire, without the idle behind it. */
+export const wireOf = ({ data, rawPreamble = 0 }: capture.GeneratorDescriptor): number =>
+  wireLength({ data, preamble: rawPreamble });
 
 /** The frames with the idle that the unit sends behind them. */
 export const withIdle = (frames: readonly ListedFrame[], ports: OneGig): Table =>
   frames.map(({ sfd, ...frame }) => {
     if (!sfd) return frame;
-    const wire = wireLength({ data: frame.data, preamble: frame.rawPreamble ?? 0 });
     const oneGig = ports[frame.port === 1 ? 1 : 0];
-    return { ...frame, gapWords: idleBehind({ wire, oneGig }, frame.gapWords ?? 0) };
+    const gapWords = idleBehind({ wire: wireOf(frame), oneGig }, frame.gapWords ?? 0);
+    return { ...frame, gapWords };
   });
 
 const held = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most);
@@ -35,14 +41,10 @@ const held = (value: number, least: number, most: number) => Math.min(Math.max(v
  * The gap behind a frame for a share in percent. A port at 1 Gb/s takes ten times as long for the
  * frame, and the engine counts the gap from the frame's start.
  */
-function gapBehind(
-  { data, port }: capture.GeneratorDescriptor,
-  percent: number,
-  ports: OneGig,
-): number {
-  const bytes = data.length + PREAMBLE_AND_FCS + MIN_IDLE;
+function gapBehind(frame: capture.GeneratorDescriptor, percent: number, ports: OneGig): number {
+  const bytes = wireOf(frame) + MIN_IDLE;
   const share = held(percent, 0.01, 100) / 100;
-  return ports[port === 1 ? 1 : 0]
+  return ports[frame.port === 1 ? 1 : 0]
     ? (bytes * 10) / share / WORD - GIGABIT_WORDS
     : (bytes * (1 - share)) / share / WORD;
 }
