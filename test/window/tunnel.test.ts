@@ -26,6 +26,7 @@ const idle = (): TunnelPortStatus => ({
   ...{ echoes: 0, lastEcho: null, encap: null, offset: null, inner: null, innerEtype: 0x0800 },
   ...{ vlan: 0, rules: [], kinds: [], tunnelFrames: 0, lastTunnel: null, otherFrames: 0, bytes: 0 },
   ...{ sources: 0, lastSource: null, sessionId: null, device: null, deviceIcmp: false },
+  ...{ lastCut: null, yields: null },
   hw: {
     ...{ able: true, wanted: false, armed: false, cutting: false },
     ...{ cut: 0, dropped: 0, misses: 0 },
@@ -84,9 +85,15 @@ const sets = () =>
     .map(({ args: [, port, config] }) => [port, config] as [number, EndpointConfig]);
 
 it("hands the stored endpoint to the service, and a refused one is off everywhere", async () => {
-  expect(sets()).toEqual([
-    [0, { enabled: true, ip: "10.0.0.5", vlan: "", hw: false, pick: "auto" }],
-  ]);
+  const stored = {
+    enabled: true,
+    ip: "10.0.0.5",
+    vlan: "",
+    hw: false,
+    pick: "auto",
+    lastCut: null,
+  };
+  expect(sets()).toEqual([[0, { ...stored, again: true }]]);
   refusal = "VLAN must be 1 to 4094";
   await w.page.type(control("VLAN"), "5000");
   await w.page.keyboard.press("Tab");
@@ -95,8 +102,8 @@ it("hands the stored endpoint to the service, and a refused one is off everywher
   expect(status.ports[0].enabled).toBe(false);
   expect(sets().at(-1)).toEqual([0, { enabled: false }]);
   expect(await isOn("Endpoint")).toBe(false);
-  const stored = await w.page.evaluate(`localStorage.getItem("kv.tunnel.${heron.mac}")`);
-  expect(JSON.parse(String(stored))[0]).toMatchObject({ enabled: false, vlan: "5000" });
+  const kept = await w.page.evaluate(`localStorage.getItem("kv.tunnel.${heron.mac}")`);
+  expect(JSON.parse(String(kept))[0]).toMatchObject({ enabled: false, vlan: "5000" });
 });
 
 it("sends what several clicks come to, which no older reading undoes", async () => {

@@ -14,6 +14,10 @@ export interface EndpointConfig {
   hw?: boolean;
   /** "auto", the key of a kind that has arrived, or "name:" and an encapsulation. */
   pick?: string;
+  /** From an earlier run; what the service has cut itself counts more. */
+  lastCut?: CutTunnel | null;
+  /** Nobody asks for it now, but somebody did before: it gives way to what a script has set up. */
+  again?: boolean;
 }
 
 /** The byte expected at an offset of the frame. */
@@ -71,6 +75,25 @@ export interface TunnelShape {
   vlan: number;
   /** What an inner IP packet is. */
   innerEtype: number;
+}
+
+export interface SettledTunnel extends TunnelShape {
+  readonly rules: readonly ByteRule[];
+}
+
+/** Who sent a tunnel's packet, and its VNI, session or key. */
+export interface Sender {
+  lastSource: string | null;
+  lastSrcMac: string | null;
+  sessionId: number | null;
+}
+
+/** A tunnel that was cut, with all it takes to cut it again before it is seen. */
+export interface CutTunnel extends Sender {
+  /** Where it was sent to. */
+  readonly ip: string;
+  readonly vid: number;
+  readonly tunnel: SettledTunnel;
 }
 
 /** The packets of one shape that have arrived. */
@@ -133,6 +156,9 @@ export interface TunnelPortStatus extends PortTally {
   /** The last VNI, session or key. */
   sessionId: number | null;
   hw: CutStatus;
+  lastCut: CutTunnel | null;
+  /** Why the port was left off, when it was to be set again. */
+  yields: string | null;
   /** Null where the service answers in the unit's place. */
   device: TunnelEndpoint | null;
   /** The unit answers pings too. */

@@ -12,7 +12,8 @@ import { FPGA_TUNNEL_CUT } from "../shared/bitstreams.ts";
 import { PORT_SLOTS } from "../shared/counters.ts";
 import { wording } from "../shared/wording.ts";
 import { parseMac } from "./addresses.ts";
-import { type CutStage, capturedElsewhere, type Port, type Run } from "./run.ts";
+import { cutNow, recallable } from "./kinds.ts";
+import { type CutStage, capturedElsewhere, type EndpointUnit, type Port, type Run } from "./run.ts";
 
 export const hwAble = ({ info }: { info: { fpga: number | null } }): boolean =>
   (info.fpga ?? 0) >= FPGA_TUNNEL_CUT;
@@ -71,6 +72,7 @@ export function hwApply(run: Run, port: Port): void {
     hw.armed = settings !== null;
     hw.cutting = settings?.enabled === true;
     hw.uncut = hw.cutting ? framesBehind(run, port) : null;
+    if (hw.cutting) port.lastCut = cutNow(port);
     run.error = null;
   } else {
     // The stage goes on as it was.
@@ -79,6 +81,32 @@ export function hwApply(run: Run, port: Port): void {
     );
   }
   if (!hw.armed) cutNotes[index].remove(info.mac);
+}
+
+/**
+ * A filter in the unit may hide every packet that would tell the tunnel: then the one that was cut last
+ * counts. Answers whether the port has now settled on it.
+ */
+export function recall({ unit }: Run, port: Port): boolean {
+  const { ddHandle, info } = unit;
+  const { enabled, hw, learned, index } = port;
+  const last = enabled && hw.wanted ? recallable(port) : null;
+  if (!last || !hasHandle(ddHandle)) return false;
+  const isOwn = cutNotes[index].find(info.mac);
+  const scripts = isOwn ? null : insist(() => capture.tunnelCutGet(ddHandle, index));
+  if (scripts?.enabled || scripts?.dropOthers || !isFiltered(unit)) return false;
+  const { ip, ...taught } = last;
+  Object.assign(learned, taught, { vid: learned.vid || last.vid });
+  return true;
+}
+
+function isFiltered({ device: unit }: EndpointUnit): boolean {
+  const types = insist(() => device.typeFilter(unit)) ?? {};
+  return (
+    Object.values(types).includes(false) ||
+    insist(() => device.fieldFilter(unit))?.enabled === true ||
+    insist(() => device.dpi(unit))?.enabled === true
+  );
 }
 
 /** What the port has counted, which is what came through the stage. */

@@ -1,9 +1,16 @@
 /** The tunnels that arrive at a port, and the one it settles on. */
 
-import { BY_NAME, keyOf, pickedEncap, type TunnelShape } from "../shared/tunnel.ts";
+import {
+  BY_NAME,
+  type CutTunnel,
+  keyOf,
+  pickedEncap,
+  type Sender,
+  type TunnelShape,
+} from "../shared/tunnel.ts";
 import { ipToString } from "./addresses.ts";
 import { matchRules, type TunnelPacket } from "./classify.ts";
-import type { Port, SeenKind, Sender } from "./run.ts";
+import type { Port, SeenKind } from "./run.ts";
 
 /** The traffic is anybody's: what is kept of it has an end. */
 const MOST_KINDS = 1000;
@@ -73,6 +80,20 @@ export function choose(port: Port, pick: string | null): void {
   const { encap, offset, inner, vlan, innerEtype, marks } = kind;
   learned.tunnel = { encap, offset, inner, vlan, innerEtype, rules: marks.rules };
   Object.assign(learned, marks.sender);
+}
+
+/** The tunnel as it is now cut, for when no packet of it can be seen. */
+export function cutNow({ ip, learned }: Port): CutTunnel | null {
+  const { vid, tunnel, lastSource, lastSrcMac, sessionId } = learned;
+  return ip && tunnel && { ip: ipToString(ip), vid, tunnel, lastSource, lastSrcMac, sessionId };
+}
+
+/** The tunnel that was cut last, where the port may still settle on it. */
+export function recallable({ ip, pick, learned, lastCut }: Port): CutTunnel | null {
+  if (learned.tunnel || !lastCut || !ip || lastCut.ip !== ipToString(ip)) return null;
+  const { tunnel } = lastCut;
+  const isAllowed = pick === null || isPicked(pick, { key: keyOf(tunnel), encap: tunnel.encap });
+  return isAllowed ? lastCut : null;
 }
 
 /** The most frequent first. */

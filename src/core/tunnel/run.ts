@@ -9,10 +9,12 @@ import type { PerPort, PortIndex } from "../shared/ports.ts";
 import type {
   ByteRule,
   CutStatus,
+  CutTunnel,
   PortTally,
+  Sender,
+  SettledTunnel,
   TunnelEndpoint,
   TunnelKind,
-  TunnelShape,
 } from "../shared/tunnel.ts";
 import { macPlus, macToString, parseMac } from "./addresses.ts";
 
@@ -59,20 +61,9 @@ export interface Run {
   error: string | null;
 }
 
-/** Who sent a tunnel's packet, and its VNI, session or key. */
-export interface Sender {
-  lastSource: string | null;
-  lastSrcMac: string | null;
-  sessionId: number | null;
-}
-
 /** A kind that has arrived, and the marks of its first packet where they were kept. */
 export interface SeenKind extends TunnelKind {
   readonly marks?: { readonly rules: readonly ByteRule[]; readonly sender: Sender };
-}
-
-export interface SettledTunnel extends TunnelShape {
-  readonly rules: readonly ByteRule[];
 }
 
 export interface Port {
@@ -86,6 +77,7 @@ export interface Port {
   vlanId: number;
   /** Which tunnel was chosen: a kind's key, or "name:" and an encapsulation. Null is the first. */
   pick: string | null;
+  yields: string | null;
 
   readonly tally: PortTally;
   learned: Learned;
@@ -94,6 +86,7 @@ export interface Port {
   followedAt: number;
 
   readonly hw: CutStage;
+  lastCut: CutTunnel | null;
   device: TunnelEndpoint | null;
 }
 
@@ -138,6 +131,7 @@ function portState(unitMac: Uint8Array, index: PortIndex): Port {
     prefix: 24,
     vlanId: 0,
     pick: null,
+    yields: null,
     tally: {
       announcements: 0,
       lastAnnounce: null,
@@ -167,6 +161,7 @@ function portState(unitMac: Uint8Array, index: PortIndex): Port {
       clearedElsewhere: false,
       uncut: null,
     },
+    lastCut: null,
     device: null,
   };
 }

@@ -3,6 +3,7 @@
  * them, and gives way to everybody else who wants that stream.
  */
 
+import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import { inOrder } from "../basics/inorder.ts";
@@ -12,13 +13,14 @@ import * as benchlock from "../benchlock.ts";
 import { keepDetectors } from "../keepdetectors.ts";
 import { blockReader } from "../memcapture/blockreader.ts";
 import * as memcapture from "../memcapture.ts";
+import { FPGA_KINDS } from "../shared/bitstreams.ts";
 import { messageOf } from "../shared/failure.ts";
 import type { PortIndex } from "../shared/ports.ts";
 import type { EndpointConfig, TunnelStatus } from "../shared/tunnel.ts";
 import { wording } from "../shared/wording.ts";
 import { parseIp } from "./addresses.ts";
 import { withoutPreamble } from "./classify.ts";
-import { hwAble, hwApply } from "./cut.ts";
+import { hwAble, hwApply, recall } from "./cut.ts";
 import { answersArp, pushEndpoint } from "./endpoint.ts";
 import { choose } from "./kinds.ts";
 import { announce, onFrame } from "./replies.ts";
@@ -47,9 +49,14 @@ export function configure(
 ): Promise<TunnelStatus | { error: string }> {
   return ordered(unit, async () => {
     const run = runOf(unit) ?? makeRun(unit);
-    const error = await refusalOf(run, port ? 1 : 0, config);
-    if (error) return { error };
-    await change(run, run.ports[port ? 1 : 0], config);
+    const chosen = run.ports[port ? 1 : 0];
+    // What runs needs no second order, which would undo what a script has set over it since.
+    if (!config.again || !chosen.enabled) {
+      const error = await refusalOf(run, chosen.index, config);
+      if (error) return { error };
+      chosen.yields = config.again ? scriptsWork(run, chosen, config) : null;
+      if (!chosen.yields) await change(run, chosen, config);
+    }
     return status(unit) as TunnelStatus;
   });
 }
@@ -91,6 +98,25 @@ async function refusalOf(
   return null;
 }
 
+/** What a script has set up and an endpoint would end; null without any. */
+function scriptsWork(run: Run, { index }: Port, { ip }: EndpointConfig): string | null {
+  const { unit, timer } = run;
+  const { ddHandle, info } = unit;
+  const told = memcapture.hasHandle(ddHandle)
+    ? insist(() => capture.tunnelEndpointGet(ddHandle, index))
+    : null;
+  if (told?.enabled && told.ip !== parseIp(ip ?? "")?.ip.join(".")) {
+    return wording(
+      "off, for another program has given the port an address: Endpoint takes the port over",
+    );
+  }
+  // Before there were two kinds of firmware, one did both. Its generator is the endpoint's from then on.
+  const isOthers = !timer && !generatorIsTaken(run) && (info.fpga ?? 0) < FPGA_KINDS;
+  return isOthers && insist(() => device.pktgenStatus(unit.device, 0))?.running
+    ? wording("off, for the packet generator is sending: Endpoint stops it")
+    : null;
+}
+
 async function change(run: Run, port: Port, config: EndpointConfig): Promise<void> {
   const { unit } = run;
   const before = port.enabled ? String(port.ip) : null;
@@ -109,6 +135,7 @@ async function change(run: Run, port: Port, config: EndpointConfig): Promise<voi
     if (pick !== port.pick) choose(port, pick);
   }
   port.hw.wanted = config.hw ?? port.hw.wanted;
+  port.lastCut ??= config.lastCut ?? null;
 
   port.enabled = (config.enabled ?? port.enabled) && port.ip !== null;
   // Under another address it is a new endpoint: the tunnels' marks hold the old one.
@@ -170,7 +197,8 @@ async function tick(run: Run): Promise<void> {
   if (!announces(run)) return;
   // A unit that refused its own endpoint may take it by now.
   for (const port of run.ports) {
-    if (port.enabled && !port.device && answersArp(unit)) bringInLine(run, port);
+    const isRefused = port.enabled && !port.device && answersArp(unit);
+    if (isRefused || recall(run, port)) bringInLine(run, port);
   }
   // Arming the stream would have thrown away an announcement sent before it.
   announce(run);
@@ -227,6 +255,7 @@ async function letGo(run: Run): Promise<void> {
 }
 
 function bringInLine(run: Run, port: Port): void {
+  recall(run, port);
   if (answersArp(run.unit)) pushEndpoint(run, port);
   else port.device = null;
   hwApply(run, port);

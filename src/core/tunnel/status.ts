@@ -54,6 +54,8 @@ function portStatus(run: Run, port: Port): TunnelPortStatus {
     lastSource: learned.lastSource,
     sessionId: learned.sessionId,
     hw: { able: hwAble(run.unit), wanted, armed, cutting, cut, dropped, misses },
+    lastCut: port.lastCut,
+    yields: port.yields,
     device,
     deviceIcmp: device !== null && answersPing(run.unit),
   };

@@ -186,6 +186,58 @@ test("a cut that the unit will not end is told, and the next click ends it", asy
   expect([told().hw.cutting, isCut()]).toEqual([false, false]);
 });
 
+test("the tunnel cut last is cut again behind a filter that hides it, and else the first to come", async () => {
+  await open(448);
+  const config = { enabled: true, ip: ENDPOINT_IP, hw: true };
+  await set(config);
+  await until(() => tunnelend.status(unit)?.watching);
+  play([ethernet(0x0800, TUNNELS.VXLAN, [100])]);
+  await until(() => told().hw.cutting);
+  const { lastCut } = told();
+
+  const types = device.typeFilter(unit.device) ?? {};
+  device.setTypeFilter(unit.device, { ...types, vxlan: false });
+  await set({ enabled: false });
+  const back = { encap: "VXLAN", learnedVid: 100, hw: { cutting: true } };
+  expect((await set(config)).ports[0]).toMatchObject(back);
+  await set({ pick: "name:GRE (IP)" });
+  expect(told()).toMatchObject({ encap: null, hw: { armed: false } });
+  expect((await set({ pick: "auto" })).ports[0]).toMatchObject(back);
+  await tunnelend.shutdown(unit);
+  expect((await set({ ...config, lastCut })).ports[0]).toMatchObject(back);
+  expect((await set({ ip: "10.0.0.6" })).ports[0]).toMatchObject({ encap: null });
+
+  device.setTypeFilter(unit.device, types);
+  expect((await set({ ...config, lastCut })).ports[0]).toMatchObject({ encap: null });
+  await until(() => tunnelend.status(unit)?.watching);
+  play([ethernet(0x0800, TUNNELS["ERSPAN type II"])]);
+  await until(() => told().hw.cutting);
+  expect(told().encap).toBe("ERSPAN type II");
+});
+
+test("an endpoint that is only set again gives way to a script's, and to its generator", async () => {
+  await open(450);
+  const handle = (await memcapture.ddHandleOf(unit)) ?? -1;
+  const answers = () => capture.tunnelEndpointGet(handle, 0)?.ip;
+  capture.tunnelEndpointSet(handle, 0, true, [10, 0, 0, 9], 0);
+  const again = { enabled: true, ip: ENDPOINT_IP, again: true };
+  const yields = expect.stringContaining("another program");
+  expect((await set(again)).ports[0]).toMatchObject({ enabled: false, yields });
+  expect(answers()).toBe("10.0.0.9");
+  expect((await set({ ...again, again: false })).ports[0]).toMatchObject({ yields: null });
+  expect(answers()).toBe(ENDPOINT_IP);
+
+  await tunnelend.shutdown(unit);
+  const frame = { data: INNER, port: 0, gapWords: 16 };
+  device.pktgenLoad(unit.device, 0, [frame]);
+  device.pktgenStart(unit.device, 0, 16, 0);
+  const sending = expect.stringContaining("generator");
+  expect((await set(again)).ports[0]).toMatchObject({ enabled: false, yields: sending });
+  expect(device.pktgenStatus(unit.device, 0)?.running).toBe(true);
+  device.pktgenStop(unit.device, 0);
+  expect((await set(again)).ports[0]).toMatchObject({ enabled: true, yields: null });
+});
+
 test("of several tunnels, number and sender are those of the one settled on", async () => {
   await open(448);
   await set({ enabled: true, ip: ENDPOINT_IP });

@@ -19,7 +19,6 @@ import {
   row,
   sectionTitle,
   setText,
-  subtitle,
 } from "../ui.ts";
 import { createControls } from "./tunnel/controls.ts";
 import { portReport, statusRows } from "./tunnel/status.ts";
@@ -43,6 +42,7 @@ export function createTunnel(context: PageContext): Page {
   needsSpan.hidden = true;
 
   const store = () => storeEndpoints(device?.mac, settings);
+  const refusals: (string | null)[] = [];
   const controls = BOTH.map((p) =>
     createControls(p, settings[p], {
       id,
@@ -50,13 +50,15 @@ export function createTunnel(context: PageContext): Page {
       store,
       paint,
       answered(error) {
-        refusal.hidden = error === null;
-        refusal.say(error === null ? "" : named(t(`PORT ${"AB"[p]}`), t(error)), "bad");
+        refusals[p] = error && named(t(`PORT ${"AB"[p]}`), t(error));
+        const lines = refusals.filter(Boolean);
+        refusal.hidden = lines.length === 0;
+        refusal.say(lines.join(" · "), "bad");
       },
     }),
   );
   const cards = BOTH.map((p) => {
-    const off = subtitle("off");
+    const off = messageLine();
     const lines = factTable();
     lines.hidden = true;
     const title = cardTitle("");
@@ -97,6 +99,8 @@ export function createTunnel(context: PageContext): Page {
       const shown = cards[p];
       if (!shown) continue;
       shown.off.hidden = isOn;
+      const why = port?.yields ?? (port?.hw.armed ? told?.error : null);
+      shown.off.say(t(why ?? "off"), why ? "warn" : null);
       shown.lines.hidden = !isOn;
       if (!told || !port || !isOn) continue;
       const grown = port.tunnelFrames - (status?.ports[p].tunnelFrames ?? port.tunnelFrames);
@@ -138,7 +142,7 @@ export function createTunnel(context: PageContext): Page {
   }
 
   async function applyStored(): Promise<void> {
-    for (const p of BOTH) if (settings[p].enabled) await controls[p]?.apply();
+    for (const p of BOTH) if (settings[p].enabled) await controls[p]?.apply(true);
   }
 
   /** The unit knows nothing of the endpoints that were set when the Manager last ran. */

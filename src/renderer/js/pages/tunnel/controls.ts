@@ -1,7 +1,7 @@
 /** A port's settings as an endpoint. */
 
 import type { PortIndex } from "../../../../core/shared/ports.ts";
-import type { TunnelPortStatus, TunnelStatus } from "../../../../core/shared/tunnel.ts";
+import type { CutTunnel, TunnelPortStatus, TunnelStatus } from "../../../../core/shared/tunnel.ts";
 import { t } from "../../i18n.ts";
 import { AUTO, type EndpointSettings } from "../../tunnelsettings.ts";
 import {
@@ -45,10 +45,7 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
   const vlan = textField("auto", (text) => change({ vlan: text }));
   const mac = el("span", { class: "selectable", text: "—" });
   const reason = el("span", { class: "muted" });
-  const cut = toggle(null, settings.hw, (hw) => {
-    settings.hw = hw;
-    void apply();
-  });
+  const cut = toggle(null, settings.hw, (hw) => change({ hw }));
   const list = select(pickOptions([], settings.pick), settings.pick, (pick) => change({ pick }));
   const state = chip("off");
   switchInput(cut).disabled = !hooks.able;
@@ -61,7 +58,7 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
 
   function change(changed: Partial<EndpointSettings>): void {
     Object.assign(settings, changed);
-    if (settings.enabled) void apply();
+    if (isOn()) void apply();
     else hooks.store();
   }
 
@@ -70,9 +67,18 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
   let queued = false;
   /** The last status has the endpoint running. */
   let runs = false;
+  /** It was left off for what a script has set up: the settings stay for the next start. */
+  let yields = false;
+  let isAsked = false;
 
-  /** One call at a time: what changes meanwhile goes out together, as it then stands. */
-  function apply(): Promise<void> {
+  const isOn = () => settings.enabled && !yields;
+
+  /**
+   * One call at a time: what changes meanwhile goes out together, as it then stands. `again` has nobody
+   * ask for it, as when the window opens.
+   */
+  function apply(again = false): Promise<void> {
+    if (!again) [isAsked, yields] = [true, false];
     hooks.store();
     heldUntil = performance.now() + GRACE_MS;
     if (calling) queued = true;
@@ -90,7 +96,9 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
   }
 
   async function call(): Promise<void> {
-    const answer = await kelvane.tunnelSet(hooks.id, p, { ...settings });
+    const again = !isAsked;
+    isAsked = false;
+    const answer = await kelvane.tunnelSet(hooks.id, p, { ...settings, again });
     if (answer && !("ports" in answer)) {
       hooks.answered(answer.error);
       await takeBack(answer.error);
@@ -116,6 +124,12 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
     if (answer && "ports" in answer) hooks.paint(answer);
   }
 
+  function keepCut(lastCut: CutTunnel | null | undefined): void {
+    if (!lastCut || JSON.stringify(lastCut) === JSON.stringify(settings.lastCut)) return;
+    settings.lastCut = lastCut;
+    hooks.store();
+  }
+
   function paintPick(status: TunnelPortStatus | undefined, held: boolean): void {
     const isOpen = document.activeElement === list;
     const follows = status?.enabled && !held && !isOpen;
@@ -136,7 +150,7 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
       : settings.hw && !status?.enabled
         ? "applied when the endpoint is on"
         : isWaiting
-          ? "waiting for the first tunnel packets"
+          ? "waiting for the first tunnel packets, which a filter may hide"
           : "";
     setText(reason, t(why));
   }
@@ -180,7 +194,7 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
     /** Puts the settings into the controls, unless a change is on its way. */
     show(): void {
       if (calling) return;
-      switchInput(endpoint).checked = settings.enabled;
+      switchInput(endpoint).checked = isOn();
       switchInput(cut).checked = settings.hw;
       address.value = settings.ip;
       vlan.value = settings.vlan;
@@ -195,6 +209,9 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
     paint(status: TunnelPortStatus | undefined): void {
       runs = status?.enabled === true;
       const held = queued || performance.now() < heldUntil;
+      if (!held) yields = Boolean(status?.yields);
+      switchInput(endpoint).checked = isOn();
+      keepCut(status?.lastCut);
       setText(mac, status?.mac ?? "—");
       paintPick(status, held);
       paintCut(status, held);
