@@ -460,12 +460,21 @@ it("says that a capture broke off, whatever page is shown", async () => {
   expect(await text(".batch tbody tr")).toContain(`Error${captureEnds[0]?.failure}`);
 });
 
-it("keeps what was set when the window closes with the page open", async () => {
-  await open();
-  await type("File name pattern", " lab_%N ");
-  await w.page.evaluate("document.dispatchEvent(new Event('visibilitychange'))");
-  const stored = await w.page.evaluate("Object.values(localStorage).join()");
-  expect(stored).toContain('"pattern":"lab_%N"');
+it("keeps each change at once, however the program ends", async () => {
+  await open({ pickDirectory: () => "/captures" });
+  const isStored = (wanted: string) =>
+    w.page.waitForFunction(`Object.values(localStorage).join().includes('${wanted}')`);
+  await w.page.focus(control("File name pattern"));
+  await w.page.keyboard.press("End");
+  await w.page.keyboard.type("_lab "); // and no Tab
+  await isStored('.pcapng_lab"');
+  await w.page.keyboard.press("Tab");
+  await w.page.click("::-p-xpath(//button[.='Reset'])");
+  await isStored('.pcapng"');
+  await w.page.click("::-p-xpath(//button[.='Browse'])");
+  await isStored('"directory":"/captures"');
+  await flip("Statistics in the file");
+  await isStored('"stats":false');
 });
 
 it("says that the unit refuses its markers, until it takes one", async () => {

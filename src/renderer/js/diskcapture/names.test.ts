@@ -25,7 +25,7 @@ it("makes a unit's name fit for a file's name", () => {
 });
 
 it("names what keeps a pattern from being a file's name", () => {
-  const faulty = ["lab/%N.pcapng", "lab\\%N", "50%", "%d.pcapng", "%%N"];
+  const faulty = ["lab/%N.pcapng", "lab\\%N", "50%", "%d.pcapng", "%%N", "%N".repeat(52)];
   expect(faulty.map((pattern) => patternFault(pattern) !== null)).toEqual(faulty.map(() => true));
   expect(["", DEFAULT, "%N%Y%y%M%D%H%m%s"].map(patternFault)).toEqual([null, null, null]);
 });

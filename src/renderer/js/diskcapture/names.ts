@@ -1,6 +1,7 @@
 /** What several units are started with together: no two of them may write to one file. */
 
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../../core/shared/captureconfig.ts";
+import { exampleName } from "../../../core/shared/capturename.ts";
 import { notGenerator } from "../opts.ts";
 import type { DeviceRecord } from "../types.ts";
 import { defaultCaptureConfig, loadCaptureConfig } from "./config.ts";
@@ -17,8 +18,14 @@ export function unitTag({ id, mac, alias }: Named): string {
   return plain || String(id);
 }
 
+/** No system takes a longer one. */
+const LONGEST_NAME = 255;
+
 /** Why no file can have such a name; null when one can. */
 export function patternFault(pattern: string): string | null {
+  if (exampleName(pattern, 1, new Date(), false).length > LONGEST_NAME) {
+    return "The file name pattern is too long for a file name.";
+  }
   if (/[\\/]/.test(pattern)) {
     return "The file name pattern names a folder: that belongs into the capture directory.";
   }

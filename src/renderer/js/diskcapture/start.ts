@@ -12,11 +12,11 @@ export async function begin(
   config: CaptureConfig,
   listed: readonly DeviceRecord[],
 ): Promise<string | null> {
-  const fault = patternFault(config.pattern);
-  if (fault) return fault;
   const { id, mac } = unit;
   const directory = config.directory || ((await kelvane.defaultDir().catch(() => null)) ?? "");
   const pattern = freePattern(unit, { ...config, directory }, listed);
+  const fault = patternFault(pattern);
+  if (fault) return fault;
   // the files' link type follows it, and the unit may have been switched since the settings were kept
   const rawFrame = (await kelvane.rawFrameGet(id).catch(() => null)) ?? config.rawFrame;
   const before = mac ? lastCapture(mac) : null;

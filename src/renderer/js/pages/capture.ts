@@ -74,13 +74,17 @@ export function createCapture(context: PageContext): CapturePage {
     }
   }
 
+  // at once: nothing tells when the program will end
+  const settings = row(format.root, files.root, output.root);
+  for (const moment of ["input", "change"]) settings.addEventListener(moment, store);
+
   return {
     title: "Capture",
     signal,
     root: el(
       "div",
       { class: "page capture-page" },
-      row(format.root, files.root, output.root),
+      settings,
       card(cardTitle("CAPTURE PLAN"), plan.el),
       status.root,
       marker.root,
@@ -95,12 +99,10 @@ export function createCapture(context: PageContext): CapturePage {
       fill();
       updatePlan();
       void output.fillDirectory();
-      document.addEventListener("visibilitychange", store); // the window may close with this page open
     },
 
     unmount() {
-      document.removeEventListener("visibilitychange", store);
-      store(); // several units at once start with the latest edits, too
+      store(); // with what the unit has told since
       void format.writeLength();
       marker.stop();
     },

@@ -13,6 +13,12 @@ type OutputSettings = Pick<CaptureConfig, "directory" | "pattern" | "localTime" 
 
 const MEGABYTE = 2 ** 20;
 
+/** As if the user had typed it. */
+function put(field: HTMLInputElement, text: string): void {
+  field.value = text;
+  field.dispatchEvent(new Event("change", { bubbles: true }));
+}
+
 export function createOutput(device: DeviceRecord | null, onChange: () => void) {
   const directory = el("input", { type: "text", spellcheck: "false" });
   const note = el("span", { class: "bad selectable", role: "status" });
@@ -32,7 +38,7 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
   };
   const browse = opens("Browse", null, async () => {
     const chosen = await kelvane.pickDirectory(directory.value);
-    if (chosen) directory.value = chosen;
+    if (chosen) put(directory, chosen);
     return null;
   });
   const openFolder = opens("Open folder", null, () => kelvane.openDirectory(directory.value));
@@ -64,10 +70,7 @@ export function createOutput(device: DeviceRecord | null, onChange: () => void) 
   const reset = el("button", {
     type: "button",
     text: "Reset",
-    onclick: () => {
-      pattern.value = DEFAULT_PATTERN;
-      named();
-    },
+    onclick: () => put(pattern, DEFAULT_PATTERN),
   });
   const localTime = switchLine(
     "Local time in file names",
