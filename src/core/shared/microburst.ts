@@ -93,6 +93,8 @@ export interface SenderEntry {
   unattributed: number;
   live: number;
   entries: SenderRow[];
+  /** The unit's time counter, ns; absent on older bitstreams. */
+  ts?: number;
 }
 
 export interface SenderRow {

@@ -135,6 +135,7 @@ function newSenders(
     unattributed: table.unattributed,
     live: table.live,
     entries: table.entries.map(senderRow),
+    ts: table.ts,
   }));
 }
 

@@ -91,7 +91,7 @@ export async function openEvents(
 ): Promise<Done<{ file: string; unmerged?: string }>> {
   const files = await captureFiles(dir, pattern);
   if (!files) return { error: wording("The capture folder cannot be read") };
-  const hits = files.filter(({ from, to }) => from <= hi && to >= lo).map(({ file }) => file);
+  const hits = files.filter(({ begun, to }) => begun <= hi && to >= lo).map(({ file }) => file);
   const [first] = hits;
   if (!first) {
     return {

@@ -104,7 +104,7 @@ it("tells a folder's capture files of one pattern with the span of each", async 
   const pattern = "capture_%N_%Y%M%D.pcapng";
   const files = await captureFiles(folder, pattern);
   expect(files?.map(({ file }) => file)).toEqual([first, second, strange]);
-  expect(files?.[0]).toEqual({ file: first, from: now - 60, to: now + 5 });
+  expect(files?.[0]).toMatchObject({ file: first, from: now - 60, to: now + 5 });
   expect(Math.abs((files?.[2]?.from ?? 0) - now)).toBeLessThan(5);
   expect(await captureFiles(folder)).toHaveLength(4);
   expect(await captureFiles(join(folder, "absent"))).toBeNull();

@@ -36,23 +36,34 @@ export async function newestCapture(
   return newest?.file ?? null;
 }
 
-const listed = sharedAnswers<CaptureFile[] | null>();
+const listed = sharedAnswers<ListedFile[] | null>();
+
+/** A unit whose clock is ahead stamps its first frame later than the file was begun. */
+interface ListedFile extends CaptureFile {
+  begun: number;
+}
 
 /** Sorted by their beginning. */
-export function captureFiles(dir: string, pattern?: string): Promise<CaptureFile[] | null> {
+export function captureFiles(dir: string, pattern?: string): Promise<ListedFile[] | null> {
   const listing = `${dir}|${pattern ?? ""}`;
   return listed(listing, () => list(listing, dir, pattern));
 }
 
-async function list(listing: string, dir: string, pattern?: string): Promise<CaptureFile[] | null> {
-  const files: CaptureFile[] = [];
+async function list(listing: string, dir: string, pattern?: string): Promise<ListedFile[] | null> {
+  const files: ListedFile[] = [];
   const before = listings.get(listing);
   const now: Listing = new Map();
   try {
     for await (const { file, stats } of capturesIn(dir, pattern ? named(pattern) : undefined)) {
       const read = await firstPacketOf(file, stats, before?.get(file));
       now.set(file, read);
-      files.push({ file, from: beginning(stats, read.first), to: stats.mtimeMs / 1000 });
+      const from = beginning(stats, read.first);
+      files.push({
+        file,
+        from,
+        begun: Math.min(from, creation(stats) ?? from),
+        to: stats.mtimeMs / 1000,
+      });
     }
   } catch {
     return null;
@@ -115,13 +126,17 @@ const EARLIER_S = 120;
 const LATER_S = 5;
 const LONGEST_CAPTURE_S = 7 * 24 * 3600;
 
+/** Null where the file system does not tell, and for a copy. */
+const creation = ({ birthtimeMs, mtimeMs }: Stats): number | null =>
+  birthtimeMs > 0 && birthtimeMs <= mtimeMs ? birthtimeMs / 1000 : null;
+
 /**
  * Packets carry the unit's clock, which may be years away from this computer's. Then the file's
  * own times have to do.
  */
-function beginning({ birthtimeMs, mtimeMs }: Stats, first: number | null): number {
-  const written = mtimeMs / 1000;
-  const created = birthtimeMs > 0 && birthtimeMs <= mtimeMs ? birthtimeMs / 1000 : null;
+function beginning(stats: Stats, first: number | null): number {
+  const written = stats.mtimeMs / 1000;
+  const created = creation(stats);
   const earliest = created === null ? written - LONGEST_CAPTURE_S : created - EARLIER_S;
   const isPlausible = first !== null && first >= earliest && first <= written + LATER_S;
   return isPlausible ? first : (created ?? written);

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { CaptureState, Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
-import { captureRuns, feedCaptureStrip } from "./capturestrip.ts";
+import { captureRuns, feedCaptureStrip, placeOfSpan } from "./capturestrip.ts";
 import { rememberCapture } from "./diskcapture/place.ts";
 
 const MAC = "02:00:00:00:00:01";
@@ -131,6 +131,21 @@ it("finds the files of a capture that began long before the page", async () => {
   for (const second of [0, 1, 2]) feed(second, { ...own(), captureState });
   await vi.advanceTimersByTimeAsync(0);
   expect(drawn()).toEqual([[-1, 2, 1]]);
+});
+
+it("knows where the capture of each second lies", () => {
+  const capture = (pattern: string, from: number, to: number) => {
+    rememberCapture(MAC, { directory: "/captures", pattern });
+    for (let second = from; second < to; second++) feed(second, own());
+    feed(to, { capture: null });
+  };
+  capture("first_%N", 0, 60);
+  capture("second_%N", 65, 70);
+  const found = (lo: number, hi: number) => placeOfSpan(unit, START + lo, START + hi)?.pattern;
+  expect(found(20, 24)).toBe("first_%N");
+  expect(found(66, 68)).toBe("second_%N");
+  expect(found(20, 68), "most of them").toBe("first_%N");
+  expect(found(61, 63)).toBeUndefined();
 });
 
 it("draws of the Manager's own capture what its files still hold", async () => {

@@ -8,7 +8,7 @@ import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { BAND_HI } from "./chart/agechart/axis.ts";
 import { type CaptureSpan, STRIP_CLEAN, STRIP_DROPS } from "./chart/historychart/model.ts";
-import { capturePlace } from "./diskcapture/place.ts";
+import { type CapturePlace, capturePlace } from "./diskcapture/place.ts";
 import { isSetBack } from "./setback.ts";
 
 /** How far back the charts reach, and a minute. */
@@ -184,6 +184,17 @@ export function captureRuns(id: number, port: number): readonly CaptureSpan[] {
   const drawn = log.runs.filter(({ mask }) => mask & bit).flatMap((run) => stillOnDisk(run) ?? []);
   log.drawn.set(port, drawn);
   return drawn;
+}
+
+/** Where the unit's capture of these seconds lies: of several, the one that holds most of them. */
+export function placeOfSpan(id: number, lo: number, hi: number): CapturePlace | null {
+  const held = new Map<Folder, number>();
+  for (const { from, to, where } of logs.get(id)?.runs ?? []) {
+    const seconds = Math.min(to, hi) - Math.max(from, lo);
+    if (where && seconds > 0) held.set(where.folder, (held.get(where.folder) ?? 0) + seconds);
+  }
+  const [most] = [...held].sort(([, one], [, other]) => other - one);
+  return most ? { directory: most[0].dir, pattern: most[0].pattern } : null;
 }
 
 function oldestOf({ since, until }: OwnCapture, files: readonly CaptureFile[]): CaptureFile | null {

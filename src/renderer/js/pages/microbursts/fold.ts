@@ -12,6 +12,8 @@ export interface SenderEvent {
   readonly sender: string;
   /** Seconds since the epoch. */
   readonly when: number;
+  /** The same by the unit's clock, which stamps the frames. */
+  readonly stamped: number;
   /** The same as it is read. */
   readonly time: string;
   readonly entry: SenderRow;

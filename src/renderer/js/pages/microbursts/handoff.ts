@@ -1,5 +1,6 @@
 /** From picked bursts to their packets in Wireshark. */
 
+import { placeOfSpan } from "../../capturestrip.ts";
 import { capturePlace } from "../../diskcapture/place.ts";
 import { t } from "../../i18n.ts";
 import type { DeviceRecord } from "../../types.ts";
@@ -12,10 +13,10 @@ const AFTER_S = 1;
 const FIRST_ONLY = "Only the first of several capture files was opened: {error}";
 
 export interface Selected {
-  /** Seconds since the epoch. */
+  /** Seconds since the epoch, by this computer's clock. */
   readonly lo: number;
   readonly hi: number;
-  /** A display filter over those seconds and senders. */
+  /** A display filter over those seconds and senders, by the unit's clock. */
   readonly filter: string;
 }
 
@@ -25,20 +26,24 @@ function senderTerm({ hasIp, ip, mac }: SenderLine["who"]): string {
 }
 
 export function selectedSpan(picked: readonly Picked[]): Selected | null {
-  let [lo, hi] = [Number.POSITIVE_INFINITY, Number.NEGATIVE_INFINITY];
-  const senders = new Set<string>();
-  for (const { line, whole, events } of picked) {
-    const shown = whole ? line.children : events;
-    for (const when of shown.length > 0 ? shown.map((event) => event.when) : line.times) {
-      lo = Math.min(lo, when - BEFORE_S);
-      hi = Math.max(hi, when + AFTER_S);
-    }
-    if (!line.who.multi) senders.add(senderTerm(line.who));
-  }
-  if (lo > hi) return null;
-  const span = `frame.time_epoch >= ${lo.toFixed(3)} && frame.time_epoch <= ${hi.toFixed(3)}`;
-  const from = senders.size > 0 ? ` && (${[...senders].join(" || ")})` : "";
-  return { lo, hi, filter: span + from };
+  const seconds = picked.flatMap(({ line, whole, events }) => {
+    const shown = (whole ? line.children : events).map(({ event }) => event);
+    return shown.length > 0 ? shown : line.seconds;
+  });
+  if (seconds.length === 0) return null;
+  const { lo, hi } = spanOf(seconds.map(({ when }) => when));
+  const stamped = spanOf(seconds.map((second) => second.stamped));
+  const [from, to] = [stamped.lo.toFixed(3), stamped.hi.toFixed(3)];
+  const senders = new Set(
+    picked.flatMap(({ line: { who } }) => (who.multi ? [] : senderTerm(who))),
+  );
+  const by = senders.size > 0 ? ` && (${[...senders].join(" || ")})` : "";
+  return { lo, hi, filter: `frame.time_epoch >= ${from} && frame.time_epoch <= ${to}${by}` };
+}
+
+function spanOf(instants: readonly number[]) {
+  const sorted = Float64Array.from(instants).sort();
+  return { lo: (sorted.at(0) ?? 0) - BEFORE_S, hi: (sorted.at(-1) ?? 0) + AFTER_S };
 }
 
 /** Answers what the user is to be told; nothing when Wireshark opens with all of it. */
@@ -50,7 +55,7 @@ export async function openInWireshark(
     const answer = await kelvane.wiresharkLiveFilter(filter);
     return answer.error ?? "Filter sent to the live capture in Wireshark";
   }
-  const place = capturePlace(device?.mac);
+  const place = (device && placeOfSpan(device.id, lo, hi)) ?? capturePlace(device?.mac);
   if (!place) return "No capture of this Kelvane to open: capture first";
   const { directory: dir, pattern } = place;
   const answer = await kelvane.wiresharkOpenEvents({ dir, pattern, lo, hi, filter });

@@ -10,14 +10,12 @@ import { commonScale, type DetectorPort, type Ports } from "./port.ts";
 /** Cells are written when they are asked for: of thousands of seconds few are ever unfolded. */
 class EventLine {
   readonly key: string;
-  readonly when: number;
 
   constructor(
-    private readonly event: SenderEvent,
+    readonly event: SenderEvent,
     private readonly port: DetectorPort,
   ) {
     this.key = event.key;
-    this.when = event.when;
   }
 
   get cells() {
@@ -55,12 +53,14 @@ export class SenderLine {
     return this.listed;
   }
 
+  /** The seconds kept of it, listed or not. */
+  get seconds(): readonly SenderEvent[] {
+    return this.fold.recent.filter(({ entry }) => this.shows.longEnough(entry));
+  }
+
   /** When its markers stand. */
   get times(): readonly number[] {
-    if (!this.shows.shortest) return this.fold.times;
-    return this.fold.recent
-      .filter(({ entry }) => this.shows.longEnough(entry))
-      .map(({ when }) => when);
+    return this.shows.shortest ? this.seconds.map(({ when }) => when) : this.fold.times;
   }
 }
 

@@ -90,7 +90,7 @@ it("forgets the least of too many senders, and of equal ones the oldest", () => 
   const folds = new Folds(3);
   const send = (ip: string, satSum: number) => {
     const entry = row(ip, { satSum });
-    folds.add(0, { key: "", sender: srcKey(0, entry), when: 1, time: "", entry });
+    folds.add(0, { key: "", sender: srcKey(0, entry), when: 1, stamped: 1, time: "", entry });
   };
   const left = () => folds.qualify().map(({ sum }) => sum.ip);
   for (const ip of ["a1", "b2", "c3"]) send(ip, 5);
@@ -107,7 +107,14 @@ it("keeps fewer seconds of each sender where they would be too many in all", () 
   const entry = { ...row(null), durMax: 0 };
   for (let when = 0; when < 1000; when++) {
     const mac = `m${when % 10}`;
-    const event = { key: `${when}`, sender: mac, when, time: "", entry: { ...entry, mac } };
+    const event = {
+      key: `${when}`,
+      sender: mac,
+      when,
+      stamped: when,
+      time: "",
+      entry: { ...entry, mac },
+    };
     folds.add(0, event);
   }
   const kept = folds.qualify();
@@ -209,6 +216,19 @@ it("writes the display filter of what is selected", () => {
   );
   expect(spanOf("0|P")?.filter).toBe("frame.time_epoch >= 97.250 && frame.time_epoch <= 101.250");
   expect(spanOf()).toBeNull();
+});
+
+it("looks for frames by the unit's clock, and for their files by the computer's", () => {
+  const store = new SenderStore();
+  // a second each, told 0.2 s and 2.9 s after its end
+  store.ingestSecond({ ...second(100_200, [row("10.0.0.5")]), ts: 120e9 });
+  store.ingestSecond({ ...second(203_900, [row("10.0.0.5")]), ts: 221e9 });
+  const [line] = listed(store);
+  expect(selectedSpan(pickedOf(line ? [line] : [], new Set([line?.key ?? ""])))).toEqual({
+    lo: 97.2,
+    hi: 204.9,
+    filter: "frame.time_epoch >= 117.000 && frame.time_epoch <= 222.000 && (ip.src == 10.0.0.5)",
+  });
 });
 
 it("puts one mark at each bucket that holds a picked instant", () => {

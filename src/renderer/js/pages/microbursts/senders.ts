@@ -127,7 +127,7 @@ export function createSenders(context: PageContext, ports: Ports) {
   function timesOf(keys: ReadonlySet<string>): PerPort<number[]> {
     const times: PerPort<number[]> = [[], []];
     for (const { line, whole, events } of pickedOf(rows, keys)) {
-      const instants = whole ? line.times : events.map(({ when }) => when);
+      const instants = whole ? line.times : events.map(({ event }) => event.when);
       times[line.port] = times[line.port].concat(instants);
     }
     return times;

@@ -31,14 +31,15 @@ export class SenderStore {
   private readonly lastSeq: PerPort<number> = [-1, -1];
   private events = 0;
 
-  ingestSecond({ port: from, at, sequence, unattributed, entries }: SenderEntry): void {
+  ingestSecond({ port: from, at, sequence, unattributed, entries, ts }: SenderEntry): void {
     const port: PortIndex = from & 1 ? 1 : 0;
     if (sequence === this.lastSeq[port]) return;
     this.lastSeq[port] = sequence;
     const [when, time] = [at / 1000, dayAndClockText(new Date(at))];
+    const stamped = ts ? ts / 1e9 : when;
     const events = entries.map((entry) => {
       const key = `#${++this.events}`;
-      return { key, sender: srcKey(port, entry), when, time, entry };
+      return { key, sender: srcKey(port, entry), when, stamped, time, entry };
     });
     this.hold(port, { when, unattributed, events });
 
