@@ -181,7 +181,12 @@ export function captureRuns(id: number, port: number): readonly CaptureSpan[] {
   const known = log.drawn.get(port);
   if (known) return known;
   const bit = port === 0 || port === 1 ? port + 1 : 3;
-  const drawn = log.runs.filter(({ mask }) => mask & bit).flatMap((run) => stillOnDisk(run) ?? []);
+  // once for each capture: it may have thousands of runs, and as many files
+  const captures = new Set(log.runs.map(({ where }) => where));
+  const oldest = new Map(Array.from(captures, (where) => [where, where && oldestOf(where)]));
+  const drawn = log.runs
+    .filter(({ mask }) => mask & bit)
+    .flatMap((run) => stillOnDisk(run, oldest.get(run.where)) ?? []);
   log.drawn.set(port, drawn);
   return drawn;
 }
@@ -197,9 +202,9 @@ export function placeOfSpan(id: number, lo: number, hi: number): CapturePlace | 
   return most ? { directory: most[0].dir, pattern: most[0].pattern } : null;
 }
 
-function oldestOf({ since, until }: OwnCapture, files: readonly CaptureFile[]): CaptureFile | null {
+function oldestOf({ since, until, folder }: OwnCapture): CaptureFile | null {
   let oldest: CaptureFile | null = null;
-  for (const file of files) {
+  for (const file of folder.files ?? []) {
     const isOfIt = file.from >= since - 120 && file.from <= until + 5;
     if (isOfIt && file.from < (oldest?.from ?? Number.POSITIVE_INFINITY)) oldest = file;
   }
@@ -210,12 +215,10 @@ function oldestOf({ since, until }: OwnCapture, files: readonly CaptureFile[]): 
  * The part of a run that a file still holds. Files of an earlier capture in the same folder say
  * nothing; neither does a file's end, which lags behind while it is written.
  */
-function stillOnDisk(run: Run): CaptureSpan | null {
+function stillOnDisk(run: Run, oldest: CaptureFile | null | undefined): CaptureSpan | null {
   const { where, from, to, s } = run;
-  const files = where?.folder.files;
-  if (!where || !files) return run;
+  if (!where?.folder.files) return run;
   if (where.since > to) return run; // the clock was set back: the files go by the old time
-  const oldest = oldestOf(where, files);
   if (!oldest) return null;
   where.first ??= oldest.file;
   if (oldest.file === where.first || oldest.from - 1 <= from) return run;

@@ -13,7 +13,7 @@ export const STRIP_ALPHA = 0.3;
 /** From `x1` to `x2`, and the state of the run it stands for. */
 interface Piece {
   readonly x1: number;
-  readonly x2: number;
+  x2: number;
   readonly s: number;
 }
 
@@ -24,6 +24,8 @@ export interface StripTip {
 
 /** However short a run was, it is seen, and lost frames are never under what was captured well. */
 const LEAST = { run: 1, drops: 2 };
+/** Runs of one colour that lie closer are one piece: a night has thousands, most of no width. */
+const APART = 1;
 
 /** In the order of painting. Empty without a strip, and while nothing was captured. */
 export function stripPieces(chart: HistoryChart): readonly Piece[] {
@@ -31,6 +33,7 @@ export function stripPieces(chart: HistoryChart): readonly Piece[] {
   const { rebuildNow } = chart;
   const xAt = (instant: number) => chart.xOf(ageToU(Math.max(0, rebuildNow - instant)));
   const pieces: Piece[] = [];
+  const newest = new Map<number, Piece>();
   for (const { from, to, s } of runsOf(chart)) {
     if (to < rebuildNow - BAND_HI[3]) continue;
     const x1 = Math.max(x, xAt(from));
@@ -38,7 +41,14 @@ export function stripPieces(chart: HistoryChart): readonly Piece[] {
     if (x1 > x + w || x2 < x) continue;
     const width = Math.max(x2 - x1, s === STRIP_DROPS ? LEAST.drops : LEAST.run);
     const left = Math.min(x1, x + w - width);
-    pieces.push({ x1: left, x2: left + width, s });
+    const last = newest.get(s);
+    if (last && left - last.x2 < APART) {
+      last.x2 = Math.max(last.x2, left + width);
+      continue;
+    }
+    const piece = { x1: left, x2: left + width, s };
+    newest.set(s, piece);
+    pieces.push(piece);
   }
   const isDrops = ({ s }: Piece) => Number(s === STRIP_DROPS);
   return pieces.sort((a, b) => isDrops(a) - isDrops(b));
