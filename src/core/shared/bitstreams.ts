@@ -2,6 +2,8 @@
 
 /** The microburst detector, and the unit's clock with it. */
 export const FPGA_DETECTOR = 353;
+/** From this one on the detector tells finished seconds. */
+export const FPGA_SUMMARY = 385;
 /** Lock and error counts of the 10 Gb/s receivers. */
 export const FPGA_PCS = 403;
 /** Receivers whose equalisers can be held. */

@@ -4,7 +4,6 @@ import {
   type BurstEvent,
   type BurstRing,
   type DetectorStatus,
-  SATURATED_GAP,
   type SecondSummary,
   type SenderEntry,
   type SenderRow,
@@ -106,11 +105,10 @@ function gaps(
   if (min === GAPS_UNMEASURED) {
     return {};
   }
-  // The least gap of a second without any.
-  const none = min === SATURATED_GAP;
+  const measured = second.ifgGaps > 0;
   return {
-    ifgMin: none ? null : standardGap(min),
-    ifgMax: none ? max : standardGap(max),
+    ifgMin: measured ? standardGap(min) : null,
+    ifgMax: measured ? standardGap(max) : max,
     ifgShort: second.ifgUnderStandard,
     ifgGaps: second.ifgGaps,
   };

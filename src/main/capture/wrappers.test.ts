@@ -263,6 +263,12 @@ test.each<[string, object, () => unknown, unknown]>([
     { ifgMin: 12, ifgMax: 0xffff, ifgShort: 2, ifgGaps: 5 },
   ],
   [
+    "the least gap can be beyond the unit's count",
+    { ifgMinBytes: 0xffff, ifgMaxBytes: 0xffff, ifgUnderStandard: 0, ifgGaps: 5 },
+    () => capture.microburstSummary(0, 0),
+    { ifgMin: 0xffff, ifgMax: 0xffff, ifgShort: 0, ifgGaps: 5 },
+  ],
+  [
     "a second can be without gaps",
     { ifgMinBytes: 0xffff, ifgMaxBytes: 0, ifgUnderStandard: 0, ifgGaps: 0 },
     () => capture.microburstSummary(0, 0),

@@ -3,7 +3,7 @@
  * send their figures beside the frames.
  */
 
-import { FPGA_DETECTOR, FPGA_STREAM } from "../../core/shared/bitstreams.ts";
+import { FPGA_DETECTOR, FPGA_STREAM, FPGA_SUMMARY } from "../../core/shared/bitstreams.ts";
 import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
@@ -24,8 +24,7 @@ function takenOf(entry: UnitEntry): FiguresTaken {
   return entry.detectorFigures;
 }
 
-/** The first bitstream with each of the figures in its registers. */
-const FPGA_SUMMARY = 385;
+/** The first bitstream that tells who sent the bursts. */
 const FPGA_SENDERS = 389;
 
 export function readDetectors(entry: UnitEntry, reading: Reading): void {

@@ -7,7 +7,8 @@ import { portRateBps } from "./ui/units.ts";
 
 /** Figures further apart say nothing about now. */
 const LONGEST_S = 30;
-const WIRE_COUNT_WRAPS = 2 ** 32;
+/** Where the detector's count of bytes begins again. */
+export const WIRE_COUNT_WRAPS = 2 ** 32;
 
 export type Bank = readonly number[];
 

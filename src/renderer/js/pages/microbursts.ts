@@ -1,6 +1,6 @@
 /** The bursts that a second's average hides: how long they lasted, when, and who sent them. */
 
-import { FPGA_DETECTOR } from "../../../core/shared/bitstreams.ts";
+import { FPGA_DETECTOR, FPGA_SUMMARY } from "../../../core/shared/bitstreams.ts";
 import type { DetectorStatus, MicroburstReading } from "../../../core/shared/microburst.ts";
 import { BOTH } from "../../../core/shared/ports.ts";
 import { EDGE_LAG, HistoryChart } from "../chart/historychart.ts";
@@ -38,7 +38,9 @@ export function createMicrobursts(context: PageContext): Page {
   const id = context.deviceId();
   const signal: PageSignal = { busy: false, alert: false, good: false };
   const ports: Ports = [new DetectorPort(0), new DetectorPort(1)];
-  const mayTellGaps = (context.device()?.fpga ?? 0) >= GAPS_FPGA;
+  const fpga = context.device()?.fpga ?? 0;
+  const tellsSeconds = fpga >= FPGA_SUMMARY;
+  const mayTellGaps = fpga >= GAPS_FPGA;
   let takenAt = 0;
   let ticking = 0;
 
@@ -90,7 +92,7 @@ export function createMicrobursts(context: PageContext): Page {
       const awaited = ifgSeen === null && mayTellGaps;
       if (gap) gap.root.hidden = !(watching && (ifgSeen || awaited));
       gap?.root.classList.toggle("awaited", awaited);
-      if (line) line.hidden = !watching;
+      if (line) line.hidden = !(watching && tellsSeconds);
     }
     const any = ports.some(({ watching }) => watching);
     senders.root.hidden = !any;
@@ -160,10 +162,7 @@ export function createMicrobursts(context: PageContext): Page {
     const seconds = reading.summaries?.[port.index] ?? [reading.summary?.[port.index] ?? null];
     for (const taken of port.takeSeconds(now, seconds)) {
       const { second } = taken;
-      if (second.bursts > 0) {
-        signal.alert = true;
-        signal.alertWhy = "bursts recorded";
-      }
+      alertOf(second.bursts);
       if (!port.ifgSeen) {
         port.ifgSeen = measuresGaps(second);
         showCards();
@@ -172,6 +171,12 @@ export function createMicrobursts(context: PageContext): Page {
       gaps[port.index]?.takeSecond(taken);
       timelines[port.index]?.takeSecond(taken);
     }
+  }
+
+  function alertOf(bursts: number): void {
+    if (bursts === 0) return;
+    signal.alert = true;
+    signal.alertWhy = "bursts recorded";
   }
 
   /** Charts that nobody sees are left alone. */
@@ -194,6 +199,7 @@ export function createMicrobursts(context: PageContext): Page {
     for (const { rate } of timelines) await rate.load();
   }
 
+  durations.chart.canvas.hidden = !tellsSeconds;
   showWindow(1);
   showCards();
   paint();
@@ -226,6 +232,8 @@ export function createMicrobursts(context: PageContext): Page {
         const status = reading.microburst?.[port.index];
         if (status) takeStatus(port, now, status);
         takeSeconds(port, now, reading);
+        const written = reading.ring?.written[port.index];
+        if (!tellsSeconds && written !== undefined) alertOf(port.takeWritten(written));
         if (status) timelines[port.index]?.showState(status);
       }
       if (reading.microburst) signal.busy = ports.some(({ watching }) => watching);

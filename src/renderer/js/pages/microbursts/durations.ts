@@ -45,7 +45,7 @@ export function createDurations(ports: Ports) {
   function renderHistLine(port: Ports[number], last: number): void {
     count();
     const total = port.hist.reduce((sum, count) => sum + count, 0);
-    const told = { total, last, pct: fixed(port.lastSat, 2) };
+    const told = { total, last, pct: fixed(port.lastSat ?? 0, 2) };
     const words = "{total} bursts - last second {last} - link flat out {pct} % of it";
     const line = lines[port.index];
     if (line) setText(line.text, t(words, told));

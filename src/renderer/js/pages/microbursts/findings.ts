@@ -39,10 +39,10 @@ export function findings(found: Found): (ReportBlock | null)[] {
     table(
       t("Bursts"),
       ["", t("Bursts recorded"), t("Link flat out, last second")],
-      watched.map(({ letter, hist, lastSat }) => [
+      watched.map(({ letter, secBursts, lastSat }) => [
         `${t("Port")} ${letter}`,
-        hist.reduce((sum, count) => sum + count, 0),
-        `${fixed(lastSat, 2)} %`,
+        secBursts,
+        lastSat === null ? "—" : `${fixed(lastSat, 2)} %`,
       ]),
     ),
     lasted.length > 0

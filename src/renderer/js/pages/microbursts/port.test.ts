@@ -38,6 +38,14 @@ it("works out the bandwidth from a counter that wraps", () => {
   expect(percent(11, 200)).toBeCloseTo((100 * 500) / 1.25e9);
   expect(percent(11, 900)).toBe(0);
   expect(percent(12, 2e9)).toBe(100);
+  expect(percent(15, 3e9), "3 s of a full link").toBeLessThan(100);
+  expect(percent(19, 3.1e9), "the count may have gone round").toBeNull();
+});
+
+it("counts the bursts of a detector that tells no seconds, also after it began anew", () => {
+  const port = new DetectorPort(0);
+  expect([40, 42, 42, 3].map((written) => port.takeWritten(written))).toEqual([0, 2, 0, 3]);
+  expect(port.secBursts).toBe(5);
 });
 
 it.each([

@@ -4,6 +4,7 @@ import { CLOCKS_PER_SECOND, WINDOW_CLOCKS } from "../../../../core/shared/detect
 import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { isSetBack } from "../../setback.ts";
+import { WIRE_COUNT_WRAPS } from "../../traffic.ts";
 import { BINS, type WindowScale } from "./detector.ts";
 
 /** A second that the detector finished, and when it is drawn: seconds since the epoch. */
@@ -34,9 +35,10 @@ export class DetectorPort {
   /** Bursts by duration, and all of them, since the port was last cleared. */
   hist: number[] = [];
   secBursts = 0;
-  /** The share of the last second at 100 % of the link, in percent. */
-  lastSat = 0;
+  /** The share of the last second at 100 % of the link, in percent; null until one is told. */
+  lastSat: number | null = null;
 
+  private written: number | null = null;
   private lastSeq = -1;
   private lastTick = 0;
   private prev: { readonly at: number; readonly wire: number } | null = null;
@@ -89,13 +91,25 @@ export class DetectorPort {
     return [percent(wireBytes, CLOCKS_PER_SECOND * this.bpc), ...peaks];
   }
 
-  /** From the running count of a detector that tells no seconds. */
-  bandwidthPercent(now: number, { wireBytes, bytesPerClock }: DetectorStatus): number {
+  /**
+   * From the running count of a detector that tells no seconds. Null when a full link would have
+   * taken the count all the way round.
+   */
+  bandwidthPercent(now: number, { wireBytes, bytesPerClock }: DetectorStatus): number | null {
     const { prev } = this;
     this.prev = { at: now, wire: wireBytes };
     if (!prev || now <= prev.at) return 0;
-    const bytes = (wireBytes - prev.wire) >>> 0; // a 32-bit counter that wraps
-    return percent(bytes, (now - prev.at) * CLOCKS_PER_SECOND * bytesPerClock);
+    const most = (now - prev.at) * CLOCKS_PER_SECOND * bytesPerClock;
+    return most < WIRE_COUNT_WRAPS ? percent((wireBytes - prev.wire) >>> 0, most) : null;
+  }
+
+  /** The bursts since the last reading, from the unit's count, for a detector that tells no seconds. */
+  takeWritten(written: number): number {
+    const before = this.written ?? written;
+    this.written = written;
+    const bursts = written - (before <= written ? before : 0); // it starts anew with the detector
+    this.secBursts += bursts;
+    return bursts;
   }
 }
 
