@@ -2,6 +2,7 @@
 
 import { open } from "node:fs/promises";
 import { fileReason } from "../core/shared/failure.ts";
+import { patience, wasRefused } from "../main/capture/refusals.ts";
 import { brief } from "./answers.ts";
 import { die, type Options, textOf } from "./args.ts";
 import type { Answer } from "./command.ts";
@@ -20,6 +21,8 @@ export interface Stream {
    * stand. Without it they are all there by then.
    */
   rest?(piece: Buffer): Rest;
+  /** How long a time the frames in the file span, in seconds: what comes last may be of later. */
+  span?(): number;
 }
 
 export type Rest = "awaited" | "there" | "missing";
@@ -31,6 +34,8 @@ export function outputOf(opts: Options, example: string): string {
 }
 
 const EMPTY_WAIT_MS = 10;
+/** A stream whose reads are refused for so long is none any more. */
+const REFUSED_MS = 5000;
 
 /**
  * Copies until the time is over and all of it has come, the run is to end, or the unit has no more to
@@ -39,13 +44,15 @@ const EMPTY_WAIT_MS = 10;
 export async function copyStream(
   unit: UnitDescription,
   { path, seconds }: { path: string; seconds: number },
-  { read, head, whole = (bytes) => bytes.length, rest = () => "there" }: Stream,
+  { read, head, whole = (bytes) => bytes.length, rest = () => "there", span = () => 0 }: Stream,
 ): Promise<Answer> {
   const file = await open(path, "w").catch((failure) => unwritable(path, failure));
   const start = performance.now();
   let bytes = 0;
   let cut = false;
   let end: Rest = "awaited";
+  const isOutage = patience(REFUSED_MS);
+  let answered = start;
   const write = async (piece: Buffer) => {
     await file.appendFile(piece);
     bytes += piece.length;
@@ -56,7 +63,9 @@ export async function copyStream(
     while (!cut && end === "awaited" && !ending.aborted) {
       const isOver = performance.now() >= start + seconds * 1000;
       const piece = read();
-      cut = piece === null;
+      if (piece) answered = performance.now();
+      const isRefused = piece === null && wasRefused();
+      cut = isOutage(isRefused) || (piece === null && !isRefused);
       if (piece?.length) {
         const waiting = begun.length > 0 ? Buffer.concat([begun, piece]) : piece;
         const length = whole(waiting);
@@ -64,7 +73,7 @@ export async function copyStream(
         begun = waiting.subarray(length);
       }
       if (piece && isOver) end = rest(piece);
-      if (piece?.length === 0 && end === "awaited") await pause(EMPTY_WAIT_MS);
+      if (!piece?.length && !cut && end === "awaited") await pause(EMPTY_WAIT_MS);
     }
   } catch (failure) {
     // A reader takes the half of a piece for damage.
@@ -74,14 +83,16 @@ export async function copyStream(
     await file.close();
   }
 
-  const elapsed = Math.round((performance.now() - start) / 100) / 10;
-  const took = Math.min(seconds, elapsed);
+  const copied = Math.min(seconds, (answered - start) / 1000);
+  const took = Number(Math.max(copied, span()).toFixed(3));
+  const isBrokenOff = ending.reason === "interrupted";
+  if (isBrokenOff) process.stderr.write(`interrupted after ${took} s\n`);
   if (cut) process.stderr.write(`the stream ended early, after ${took} s\n`);
   const isShort = end === "missing";
   if (isShort) process.stderr.write("the end is missing: the stream is too fast to copy\n");
   const what = `${bytes} bytes written to ${path} in ${took} s`;
   const facts = { file: path, bytes, seconds: took };
-  return { ...brief(unit, what, facts), failed: cut || isShort };
+  return { ...brief(unit, what, facts), failed: cut || isShort || isBrokenOff };
 }
 
 function unwritable(path: string, failure: unknown): never {

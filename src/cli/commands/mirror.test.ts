@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { simSet, useScenario } from "../../../sim/control.ts";
+import { simFail, simSet, useScenario } from "../../../sim/control.ts";
 import { ENHANCED_PACKET, INTERFACE_DESCRIPTION } from "../../core/shared/pcapng.ts";
-import { run } from "../testing.ts";
+import { answer, run } from "../testing.ts";
+import { describe } from "../units.ts";
 import { eachBlock } from "./mirror/blocks.ts";
 import { recording } from "./mirror/recording.ts";
 
@@ -36,12 +37,14 @@ function recorded() {
 test("a slow link's frames are there to the end of the time, an idle one ends", async () => {
   const list = join(folder, "list.json");
   const every50ms = 7_812_310;
-  writeFileSync(list, JSON.stringify([{ hex: "55".repeat(1500), gapWords: every50ms }]));
+  writeFileSync(list, JSON.stringify([{ hex: "55".repeat(300), gapWords: every50ms }]));
   await run(`pktgen load --file ${list} -d 1`);
   await run("pktgen start -d 1");
   const get = `mirror get --file ${out} --seconds 1`;
-  expect(await run(get)).toMatchObject({ code: 0 });
+  const { seconds } = await answer(get);
   const { frames, links } = recorded();
+  // the unit hands over its buffer long after the time is over
+  expect(frames.length / Number(seconds)).toBeCloseTo(20, 0);
   expect((frames.at(-1) ?? 0) - (frames[0] ?? 0)).toBeGreaterThan(940);
   const gaps = frames.slice(1).map((at, index) => Math.round(at - (frames[index] ?? 0)));
   expect(new Set(gaps)).toEqual(new Set([50]));
@@ -51,6 +54,16 @@ test("a slow link's frames are there to the end of the time, an idle one ends", 
   await run("rawframe on");
   expect(await run(get)).toMatchObject({ code: 0 });
   expect(recorded()).toEqual({ frames: [], links: links.map(() => 274) });
+});
+
+test("refused reads end no copy, and a file whose frames' form is not told is not begun", async () => {
+  simFail("tap", "MemoryCaptureGet", -1, 20);
+  expect(await run(`mirror get --file ${out} --seconds 1`)).toMatchObject({ code: 0 });
+  rmSync(out);
+  simFail("tap", "GetRawFrame", -1, -1);
+  await expect(run(`mirror get --file ${out}`)).rejects.toThrow(/^the device did not answer/);
+  expect(existsSync(out)).toBe(false);
+  expect((await run("mirror stop")).output).toContain("no mirror was running");
 });
 
 test("frames that the unit or its driver dropped are told", async () => {
@@ -74,7 +87,7 @@ test("behind a fast stream the frames' own stamps tell the end, or it is missing
     return block;
   };
   const clock = vi.spyOn(performance, "now").mockReturnValue(1000);
-  const { whole, rest } = recording(0, 5);
+  const { whole, rest } = recording(describe(0, 0), 5);
   const take = (seconds: number) => {
     const piece = frameAt(seconds);
     expect(whole?.(piece)).toBe(piece.length);
@@ -83,4 +96,10 @@ test("behind a fast stream the frames' own stamps tell the end, or it is missing
   expect([take(100), take(104.9), take(105)]).toEqual(["awaited", "awaited", "there"]);
   clock.mockReturnValue(62_000);
   expect(take(104.95)).toBe("missing");
+});
+
+test("what comes behind a damaged length is not waited for", () => {
+  const damaged = Buffer.alloc(64);
+  damaged.writeUInt32LE(0x7fff_fff0, 4);
+  expect(eachBlock(damaged, () => {})).toBe(damaged.length);
 });

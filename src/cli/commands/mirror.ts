@@ -1,9 +1,10 @@
 import * as capturelock from "../../core/capturelock.ts";
 import { takeStream } from "../../core/memcapture.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { giveBackAside } from "../../main/selftest/leftaside.ts";
-import { brief, failed, refuse, undone } from "../answers.ts";
+import { brief, failed, refuse, unanswered, undone } from "../answers.ts";
 import { countOf } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { copyStream, outputOf } from "../streamcopy.ts";
@@ -19,6 +20,8 @@ async function mirror({ opts, words: [word = "get"] }: Call): Promise<Answer> {
   const startsOnly = word === "start";
   const path = startsOnly ? "" : outputOf(opts, "<out.pcapng>");
   const seconds = countOf(opts, "seconds", DEFAULT_SECONDS);
+  // By it is known whose stream it is.
+  if (unit.mac === null) return unanswered(unit, " for its MAC");
   // The mirror and a memory capture are read in one place: two readers take each other's frames, and
   // one that is started anew cuts a frame in the other's file.
   const owner = takeStream(unit.mac);
@@ -42,7 +45,10 @@ function stop(unit: UnitDescription): Answer {
 
 /** Starts the mirror, or answers why not. */
 function start(unit: UnitDescription): Answer | null {
-  const started = capture.mirrorStart(unit.handle);
+  const begin = () => insist(() => capture.mirrorStart(unit.handle));
+  let started = begin();
+  // Under the lock, only a dead program's capture or an endpoint's watch can hold the stream.
+  if (!started && capture.memStop(unit.handle)) started = begin();
   if (started === "unsupported") return refuse(unit, NOUN);
   return started ? null : failed(unit, "a memory capture holds the stream");
 }
@@ -54,20 +60,18 @@ function startOnly(unit: UnitDescription): Answer {
 
 async function record(unit: UnitDescription, path: string, seconds: number): Promise<Answer> {
   // Before the file, which stays as it is when there is nothing to write.
-  let refusal = start(unit);
-  // Under the lock, only a dead program's capture or an endpoint's watch can hold the stream.
-  if (refusal && capture.memStop(unit.handle)) refusal = start(unit);
+  const refusal = start(unit);
   if (refusal) return refusal;
   const dropped = countDropped(unit.handle);
   try {
-    const answer = await copyStream(unit, { path, seconds }, recording(unit.handle, seconds));
+    const answer = await copyStream(unit, { path, seconds }, recording(unit, seconds));
     const lost = dropped();
     if (lost > 0) {
       console.error(`frames are missing in the file: ${lost} were dropped, the stream is too fast`);
     }
     return answer;
   } finally {
-    capture.mirrorStop(unit.handle);
+    insist(() => capture.mirrorStop(unit.handle));
   }
 }
 

@@ -8,16 +8,19 @@ import {
 } from "../../../core/shared/pcapng.ts";
 import * as capture from "../../../main/capture.ts";
 import { ControlDevice } from "../../../main/device/driver/control.ts";
+import { told } from "../../answers.ts";
 import type { Rest, Stream } from "../../streamcopy.ts";
+import type { UnitDescription } from "../../units.ts";
 import { eachBlock } from "./blocks.ts";
 
 const ETHERNET = 1;
 const ETHERNET_WITH_PREAMBLE = 274;
 
 /** The library's header knows nothing of raw frames. */
-function headOf(handle: number): Buffer | null {
-  const head = capture.memHeader(handle);
-  if (!head || !capture.rawFrameGet(handle)) return head;
+function headOf(unit: UnitDescription): Buffer | null {
+  const head = told(unit, "the file's header", () => capture.memHeader(unit.handle));
+  const isRaw = told(unit, "its raw frames", () => capture.rawFrameGet(unit.handle));
+  if (!head || !isRaw) return head;
   eachBlock(head, (type, at) => {
     if (type !== INTERFACE_DESCRIPTION || head.readUInt16LE(at + 8) !== ETHERNET) return;
     head.writeUInt16LE(ETHERNET_WITH_PREAMBLE, at + 8);
@@ -29,24 +32,31 @@ function headOf(handle: number): Buffer | null {
 const STILL_MS = 2000;
 const LOOK_MS = 250;
 const PATIENCE_MS = 60_000;
+const WORDLESS_MS = 3000;
+const AWAITED =
+  "waiting for the last frames, a minute at most: the unit hands them over when its buffer is full, and has none while its ports are off or its filters let none through";
 
 /**
  * The unit hands a buffer over when it is full, or when no frame has come for 100 ms. So when the time
  * is over, the last frames still lie in the one that is being filled: once no other waits, the next to
  * come holds them all.
  */
-export function recording(handle: number, seconds: number): Stream {
+export function recording(unit: UnitDescription, seconds: number): Stream {
+  const { handle } = unit;
   /** By the unit's clock: the computer's may be another. */
   let first: bigint | null = null;
   let last = 0n;
-  const isBehindItsTime = () => first !== null && last - first >= BigInt(seconds) * NS_PER_SECOND;
+  const span = () => (first === null ? 0 : Number(last - first) / Number(NS_PER_SECOND));
 
+  let over = 0;
+  let hasToldWhy = false;
   let since = 0;
   let isEmptied = false;
   const stillness = watchCounters(handle);
 
   return {
-    head: headOf(handle),
+    head: headOf(unit),
+    span,
     read: () => capture.memGet(handle),
 
     /** A reader takes half a block for damage. */
@@ -63,10 +73,15 @@ export function recording(handle: number, seconds: number): Stream {
 
     rest(piece): Rest {
       const now = performance.now();
+      over ||= now;
       since ||= now;
+      if (!hasToldWhy && now - over > WORDLESS_MS) {
+        hasToldWhy = true;
+        console.error(AWAITED);
+      }
       if (piece.length > 0) {
         // Behind a fast stream no read may ever come back empty.
-        if (isEmptied || isBehindItsTime()) return "there";
+        if (isEmptied || span() >= seconds) return "there";
         return now - since > PATIENCE_MS ? "missing" : "awaited";
       }
       if (!isEmptied) since = now;
