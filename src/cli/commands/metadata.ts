@@ -41,7 +41,8 @@ async function metadata({ opts, words: [word = "set"] }: Call): Promise<Answer> 
     const error = obstacleOf(unit) ?? refusal;
     return { ...brief(unit, error, { ok: false, error }), failed: true };
   }
-  const what = "capture metadata set: every capture file opened from now on carries it";
+  const what =
+    "capture metadata set: every capture file opened from now on carries it, until the Manager starts a capture";
   return brief(unit, what, { metadata: texts });
 }
 
