@@ -49,7 +49,7 @@ async function selfTest({ opts, say }: Call): Promise<Answer> {
       warnings,
     },
     text: [`${verdict} - ${pass} passed, ${fail} failed, ${skip} skipped in ${seconds} s`],
-    failed: fail > 0,
+    failed: fail > 0 || done.isRestored === false,
   };
 }
 

@@ -44,6 +44,8 @@ export interface RunEnd {
   readonly cancelled: boolean;
   /** The port speeds that a 10 Gb/s unit was left at. */
   readonly restoredTo: string | null;
+  /** Whether the unit has back what was set aside; the log names what it refused. */
+  readonly isRestored?: boolean;
   /** The run broke off or never began: whatever the counts say, the unit was not proven. */
   readonly error?: string;
 }

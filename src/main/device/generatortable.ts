@@ -15,7 +15,7 @@ import type { GeneratorDescriptor } from "../capture.ts";
 
 const MIN_RAW_LENGTH = 16;
 
-const DESCRIPTOR = 8;
+export const DESCRIPTOR = 8;
 const MODIFIER = 32;
 const GAP_MAXIMUM = 4;
 

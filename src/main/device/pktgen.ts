@@ -4,8 +4,8 @@ import type { GeneratorProfile } from "../../core/shared/unitrecords.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
 import { fpgaVersion } from "./detector.ts";
 import type { Device } from "./device.ts";
-import { encodeTable } from "./generatortable.ts";
-import { loadOnce } from "./loadedtable.ts";
+import { DESCRIPTOR, encodeTable } from "./generatortable.ts";
+import { forgetTable, loadOnce } from "./loadedtable.ts";
 import { featureMask, fpgaPoke } from "./registers.ts";
 
 export type { GeneratorDescriptor };
@@ -76,6 +76,12 @@ export function pktgenWindow(device: Device, basePage: number, data: Uint8Array)
     at = end;
   }
   return true;
+}
+
+/** Leaves it nothing to send: a descriptor of zeros ends the table. */
+export function pktgenEmpty(device: Device): boolean {
+  forgetTable(device);
+  return pktgenWindow(device, DESCRIPTORS_PAGE, new Uint8Array(DESCRIPTOR));
 }
 
 /** The routes that were last chosen: a unit that was without power is back at port A. */

@@ -9,7 +9,7 @@ import type { SelfTest } from "./engine.ts";
 import { DATAPATH_MBPS, loadFrames, startSending } from "./generator.ts";
 import { leftForOthers, missCable } from "./links.ts";
 import { atSpeed } from "./speed.ts";
-import { ARMED_MS, arm, drain, NO_LOOPBACK, whileCapturing } from "./stream.ts";
+import { ARMED_MS, arm, drain, HOST_LATE, NO_LOOPBACK, whileCapturing } from "./stream.ts";
 import { TestRun } from "./testrun.ts";
 import { num } from "./text.ts";
 
@@ -56,7 +56,7 @@ export async function tBandwidth(test: SelfTest, r: TestRun): Promise<void> {
   const lossy = rungs.find(({ lost }) => lost > 0);
   if (lossy) r.note(wording("first rate that lost frames"), `${lossy.target} Mb/s`);
   if (clean < floor && lossy && isHostLate(lossy) && !r.failed) {
-    return r.skip(wording("this computer did not keep up"));
+    return r.skip(HOST_LATE);
   }
   const none = wording(lossy ? "every step lost frames" : "no step was clean");
   r.check(

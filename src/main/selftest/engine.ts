@@ -1,6 +1,6 @@
 /** One run of the self test, which all its tests are given. */
 
-import { setImmediate as nextTurn } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as sleep } from "node:timers/promises";
 import type { CaptureUnit } from "../../core/memcapture.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../../core/shared/selftest.ts";
@@ -9,12 +9,12 @@ import * as capture from "../capture.ts";
 import type { Device } from "../device/index.ts";
 import type { UnitEntry } from "../devicehost/entry.ts";
 import { canGenerate } from "./generator.ts";
-import type { OFFERED } from "./settings.ts";
-import { buildSpeeds, type Speed, type Speeds } from "./speed.ts";
+import type { CAGE_SPEEDS, OFFERED } from "./settings.ts";
+import { buildSpeeds, moduleRates, type Speed, type Speeds } from "./speed.ts";
 
 /** What the self test needs to know of a unit. */
 export interface TestedUnit extends CaptureUnit {
-  readonly info: Pick<UnitEntry["info"], "mac" | "fpga" | "fpgaKind" | "tenG">;
+  readonly info: Pick<UnitEntry["info"], "mac" | "fpga" | "fpgaKind" | "tenG" | "opts">;
 }
 
 /** The unit's memory capture, as the program runs it that holds the unit. */
@@ -40,6 +40,10 @@ interface RestoreStep {
   readonly restore: () => unknown;
 }
 
+/** What a unit refuses to take back is given to it so many times more. */
+const REPEATS = 5;
+const REPEAT_MS = 500;
+
 export class SelfTest {
   readonly entry: TestedUnit;
   readonly capOp: MemoryCapture;
@@ -59,6 +63,8 @@ export class SelfTest {
   loopback = false;
   /** Whether frames have gone from port to port: what then goes missing is the unit's fault. */
   crossed?: boolean;
+  /** What the cages ran at before the run. */
+  cages: ReturnType<typeof CAGE_SPEEDS.read> = null;
   /** What the copper ports offered before the run. */
   offered: ReturnType<typeof OFFERED.read> = null;
   /** The port mode that the run took the unit out of. */
@@ -67,6 +73,8 @@ export class SelfTest {
   cleared: string[] = [];
   /** The capture interface that each port's frames came in on at last, by the port that sent them. */
   readonly ifaceSeen: [number?, number?] = [];
+  /** The generator no longer has its user's frames. */
+  hasLoaded = false;
   /** Counts the frame tables loaded, by which the frames of each round are told apart. */
   round = 0;
 
@@ -83,7 +91,7 @@ export class SelfTest {
     this.emit = emit;
     this.options = options;
     this.caps = capture.capabilities(entry.device.id);
-    this.speeds = buildSpeeds(entry.info, this.caps);
+    this.speeds = buildSpeeds(entry.info, this.caps, moduleRates(entry.device));
     this.canGenerate = canGenerate(entry);
   }
 
@@ -130,16 +138,26 @@ export class SelfTest {
     this.#restoring.push({ what, restore });
   }
 
-  async restore(): Promise<void> {
-    const failures: string[] = [];
-    for (const { what, restore } of this.#restoring.splice(0).reverse()) {
-      try {
-        if ((await restore()) === false) throw new Error(wording("the device refused it"));
-      } catch (failure) {
-        failures.push(`could not restore ${what}: ${messageOf(failure)}`);
+  /** Answers whether the unit has everything back. */
+  async restore(): Promise<boolean> {
+    let open = this.#restoring.splice(0).reverse();
+    for (let repeats = 0; ; repeats++) {
+      const failures = new Map<RestoreStep, string>();
+      for (const step of open) {
+        try {
+          if ((await step.restore()) === false) throw new Error(wording("the device refused it"));
+        } catch (failure) {
+          failures.set(step, `could not restore ${step.what}: ${messageOf(failure)}`);
+        }
       }
+      // A unit that left the bus has lost its settings of the moment anyway.
+      if (failures.size === 0 || this.isGone) return true;
+      if (repeats === REPEATS) {
+        for (const line of failures.values()) this.warn(line);
+        return false;
+      }
+      open = [...failures.keys()];
+      await sleep(REPEAT_MS);
     }
-    // A unit that left the bus has lost its settings of the moment anyway.
-    if (!this.isGone) for (const line of failures) this.warn(line);
   }
 }

@@ -39,8 +39,13 @@ interface Row {
   readonly port: PortIndex;
 }
 
-/** Loads the frames, each with the gap that makes the generator so much slower than its datapath. */
+/**
+ * Loads the frames, each with the gap that makes the generator so much slower than its datapath. None of
+ * them stays in the unit: whoever starts it next would send them.
+ */
 export function loadRows(test: SelfTest, rows: readonly Row[], divisor: number): boolean {
+  if (!test.hasLoaded) test.onExit("generator table", () => device.pktgenEmpty(test.dev));
+  test.hasLoaded = true;
   const table = rows.map(({ data, port }) => ({
     data,
     port,

@@ -95,7 +95,7 @@ const CASES: Readonly<Record<string, Case>> = {
     spoil(name) {
       const features = capture.featuresGet(handleOf(name));
       if (features) capture.featuresSet(handleOf(name), { ...features, InlineMode: 1 });
-      simFail(name, "SetDeviceFeatures", -1, 1);
+      simFail(name, "SetDeviceFeatures", -1, -1);
     },
     only: "loopback",
     result: "Inline mode is on",

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { CAPABILITY } from "../../core/shared/capability.ts";
+import type { Rate } from "../../core/shared/modulerate.ts";
 import type { SelfTest } from "./engine.ts";
 import { planOf } from "./plan.ts";
 import { buildSpeeds } from "./speed.ts";
@@ -11,9 +12,11 @@ function planned(
   info: { tenG: boolean; fpga: number; fpgaKind?: "capture" | "generator" },
   capabilities: number,
   canGenerate = false,
+  modules: readonly Rate[] = [],
 ): string {
   const caps = BigInt(capabilities);
-  const unit = { caps, canGenerate, speeds: buildSpeeds(info, caps), entry: { info }, options: {} };
+  const speeds = buildSpeeds(info, caps, modules);
+  const unit = { caps, canGenerate, speeds, entry: { info }, options: {} };
   return planOf(unit as unknown as SelfTest)
     .map(({ id }) => id)
     .join(" ");
@@ -31,6 +34,9 @@ it("a unit is put through what it can do, and fails for nothing that it lacks", 
   expect(planned(generator, dualPorts | gps, true)).toBe(`identity loopback xadc pcs ${sent}`);
   expect(planned({ tenG: true, fpga: 335 }, dualPorts)).toBe(
     "identity loopback link@10G link@1G traffic",
+  );
+  expect(planned({ tenG: true, fpga: 335 }, dualPorts, false, ["10g", "1g"])).toBe(
+    "identity loopback link@1G traffic",
   );
   expect(planned(COPPER, dualPorts | speedControl | phyVSC8502)).toBe(
     "identity loopback link@1G phy-traffic@1G link@100M link-forced@100M phy-traffic@100M link@10M link-forced@10M phy-traffic@10M phy-capture",

@@ -55,6 +55,10 @@ export function planOf(test: SelfTest): PlannedTest[] {
   ];
 }
 
+const WITHOUT_CABLE = ["identity", "xadc", "clock", "gps"];
+
+export const needsCable = ({ id }: PlannedTest): boolean => !WITHOUT_CABLE.includes(id);
+
 const when = (condition: boolean, ...tests: PlannedTest[]): PlannedTest[] =>
   condition ? tests : [];
 

@@ -57,6 +57,7 @@ const SENDING_MS = 5000;
 
 const settingsOf = (id: number) => ({
   features: capture.featuresGet(id),
+  speeds: [0, 1].map((port) => capture.speedMode10G(id, port)),
   raw: capture.rawFrameGet(id),
   types: capture.typeFilterGet(id),
   fields: capture.fieldFilterGet(id),
@@ -78,6 +79,7 @@ function obstruct(id: number): ReturnType<typeof settingsOf> {
     Slicing: 1,
     SlicingLength: 100,
   });
+  capture.setSpeedMode10G(id, 0, true);
   capture.rawFrameSet(id, true);
   capture.typeFilterSet(id, 0xffff_ffff_ffff_ffffn ^ TCP_AND_UDP);
   capture.fieldFilterSet(id, Uint8Array.of(1, 2, 3), true);
@@ -139,7 +141,12 @@ describe.concurrent("a unit has its settings back", () => {
     });
     expect(again).toEqual(["a self test is already running on this unit", true]);
     expect(tests).toEqual([]);
-    expect(done).toMatchObject({ pass: 0, fail: 0, cancelled: true, restoredTo: "10 Gb/s" });
+    expect(done).toMatchObject({
+      pass: 0,
+      fail: 0,
+      cancelled: true,
+      restoredTo: "A 1 Gb/s, B 10 Gb/s",
+    });
     const sender = capture.pktgenStatus(id);
     expect(sender?.running).toBe(false);
     expect(sender?.sent).toBeLessThan(400_000);
@@ -171,9 +178,10 @@ describe.concurrent("a unit has its settings back", () => {
   it("as far as it takes them", async () => {
     const id = handleOf("stubborn");
     const before = obstruct(id);
-    const { log } = await runOn("stubborn", { only: ["identity"] }, ({ phase }) => {
-      if (phase === "test") simFail("stubborn", "SetPacketsTypeFilterMask", -1, 1);
+    const { log, done } = await runOn("stubborn", { only: ["identity"] }, ({ phase }) => {
+      if (phase === "test") simFail("stubborn", "SetPacketsTypeFilterMask", -1, -1);
     });
+    expect(done?.isRestored).toBe(false);
     expect(log.at(-1)).toBe("could not restore packet type filter: the device refused it");
     expect(settingsOf(id)).toEqual({ ...before, types: 0xffff_ffff_ffff_ffffn });
   });

@@ -8,9 +8,9 @@ import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import { Cancelled, GONE, type SelfTest } from "./engine.ts";
 import { noteInherited } from "./phygenerator.ts";
-import { type PlannedTest, planOf } from "./plan.ts";
-import { keepPorts, neutralise } from "./setaside.ts";
-import { ensureSpeed, waitLink } from "./speed.ts";
+import { needsCable, type PlannedTest, planOf } from "./plan.ts";
+import { keepGenerator, keepSpeeds, neutralise } from "./setaside.ts";
+import { areUp, ensureSpeed, waitLink } from "./speed.ts";
 import { TestRun } from "./testrun.ts";
 
 type Counts = Record<Verdict, number>;
@@ -21,9 +21,11 @@ const LINKS_BACK_MS = 1500;
 export async function run(test: SelfTest): Promise<void> {
   const startedAt = performance.now();
   const counts: Counts = { pass: 0, fail: 0, skip: 0 };
+  let isRestored = false;
   try {
+    keepSpeeds(test);
     await neutralise(test);
-    keepPorts(test);
+    keepGenerator(test);
     const plan = await prepare(test);
     let previous: PlannedTest | null = null;
     for (const planned of plan) {
@@ -34,12 +36,12 @@ export async function run(test: SelfTest): Promise<void> {
   } catch (failure) {
     if (!(failure instanceof Cancelled)) throw failure;
   } finally {
-    await test.restore();
+    isRestored = await test.restore();
   }
   await sleep(LINKS_BACK_MS);
   const ms = Math.round(performance.now() - startedAt);
   const restoredTo = speedsOf(test);
-  test.emit({ phase: "done", ...counts, ms, cancelled: test.cancelled, restoredTo });
+  test.emit({ phase: "done", ...counts, ms, cancelled: test.cancelled, restoredTo, isRestored });
 }
 
 /** Announces the tests, and brings the unit where the first one expects it. */
@@ -48,14 +50,25 @@ async function prepare(test: SelfTest): Promise<PlannedTest[]> {
   const whole = planOf(test);
   const chosen = whole.filter(({ id }) => only.includes(id));
   const plan = chosen.length > 0 ? chosen : whole;
-  if (only.length > 0) {
-    // The test that finds out may not be among them.
-    const links = await waitLink(test, 6000);
-    test.loopback = Boolean(links?.a && links.b);
+  for (const id of only) {
+    if (!whole.some((planned) => planned.id === id)) test.warn(`this unit has no test "${id}"`);
   }
+  const { topSpeed } = test;
+  if (topSpeed.kind === "10g" && topSpeed.oneGig) {
+    test.warn(wording("nothing is tested at 10 Gb/s: an SFP module is made for 1 Gb/s"));
+  }
+  // The test that finds out may not be among them.
+  if (only.length > 0 && plan.some(needsCable)) test.loopback = await findsItself(test);
   test.emit({ phase: "plan", tests: plan.map(({ id, name }) => ({ id, name })) });
-  if (only.length === 0) await ensureSpeed(test, test.topSpeed);
+  if (only.length === 0) await ensureSpeed(test, topSpeed);
   return plan;
+}
+
+/** Whether the ports see each other, which they don't while each runs at a speed of its own. */
+async function findsItself(test: SelfTest): Promise<boolean> {
+  if (areUp(await waitLink(test, 6000))) return true;
+  await ensureSpeed(test, test.topSpeed);
+  return areUp(device.links(test.dev));
 }
 
 async function runTest(

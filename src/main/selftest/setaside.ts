@@ -11,6 +11,7 @@ import { messageOf } from "../../core/shared/failure.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
+import { insist, wasRefused } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
@@ -19,7 +20,6 @@ import {
   CAGE_SPEEDS,
   type Changed,
   ENDPOINTS,
-  FASTEST,
   FEATURES,
   OFFERED,
   SETTINGS,
@@ -55,12 +55,13 @@ async function tried(test: SelfTest, trouble: string, work: () => unknown): Prom
 const REFUSED = wording("the device refused it");
 
 async function setAside(test: SelfTest, unit: SetUnit, setting: Setting): Promise<void> {
-  const found = setting.read(unit);
+  const found = insist(() => setting.read(unit));
+  if (!found && wasRefused()) throw new Error(REFUSED);
   const set = found && setting.opened(found);
   if (!found || !set || Object.keys(set).length === 0) return;
   const open = { ...found, ...set };
   noteAside(unit.mac, { what: setting.what, found, set });
-  if (!(await setting.write(unit, open, found))) {
+  if (!(await insist(() => setting.write(unit, open, found)))) {
     forgetAside(unit.mac, setting.what);
     throw new Error(REFUSED);
   }
@@ -130,22 +131,25 @@ function letAllThrough(test: SelfTest): void {
   );
 }
 
-/** What the tests themselves change, for the end of the run. */
-export function keepPorts(test: SelfTest): void {
-  const { dev, id, entry, caps, canGenerate } = test;
+/** Before anything else of the unit changes: a change of the port mode may cost it its speeds. */
+export function keepSpeeds(test: SelfTest): void {
+  const { id, entry, caps } = test;
   const unit = { handle: id, mac: entry.info.mac };
-  const giveBack = <Found extends object>(speeds: Changed<Found>, found: Found) =>
-    test.onExit(
-      "port speeds",
-      restoring(test, speeds, () => speeds.write(unit, found, found)),
-    );
-  if (entry.info.tenG) {
-    giveBack(CAGE_SPEEDS, FASTEST);
-  } else if (has(caps, CAPABILITY.speedControl)) {
-    const found = OFFERED.read(unit);
-    if (found) giveBack(OFFERED, found);
-    test.offered = found;
-  }
+  const keep = <Found extends object>(speeds: Changed<Found>): Found | null => {
+    const found = insist(() => speeds.read(unit));
+    if (found) {
+      const giveBack = () => speeds.write(unit, found, found);
+      test.onExit("port speeds", restoring(test, speeds, giveBack));
+    }
+    return found;
+  };
+  if (entry.info.tenG) test.cages = keep(CAGE_SPEEDS);
+  else if (has(caps, CAPABILITY.speedControl)) test.offered = keep(OFFERED);
+}
+
+/** What the tests themselves change of the generator, for the end of the run. */
+export function keepGenerator(test: SelfTest): void {
+  const { dev, canGenerate } = test;
   if (!canGenerate) return;
   const route = device.pktgenRouteGet(dev);
   if (route !== null) test.onExit("generator routing", () => device.pktgenRoute(dev, route));

@@ -1,9 +1,11 @@
 /** The settings of a unit that mute, cut, filter or pace traffic. */
 
 import { isDeepStrictEqual } from "node:util";
+import { cageSpeeds } from "../../core/droppedlink.ts";
 import { writeFeatures } from "../../core/featurewrite.ts";
 import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { DeviceFeatures, GeneratorProfile, PortSpeed } from "../../core/shared/unitrecords.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 
@@ -183,7 +185,7 @@ export const ENDPOINTS: Setting<Record<"A" | "B", Endpoint>> = {
   trouble: "could not read the tunnel endpoints",
   read({ handle }) {
     const [A = null, B = null] = PORTS.map((_, port): Endpoint => {
-      const found = capture.tunnelEndpointGet(handle, port);
+      const found = insist(() => capture.tunnelEndpointGet(handle, port));
       return found?.enabled ? { ip: found.ip, vlan: found.vlan } : null;
     });
     return { A, B };
@@ -211,18 +213,26 @@ export const OFFERED: Changed<{ ports: PerPort<PortSpeed> }> = {
     const ports = capture.portsSpeed(handle);
     return ports && { ports };
   },
-  write: ({ handle }, { ports }) => capture.setPortsSpeed(handle, ports),
+  // Each write takes the links down.
+  write: ({ handle }, { ports }) =>
+    isDeepStrictEqual(capture.portsSpeed(handle), ports) || capture.setPortsSpeed(handle, ports),
 };
 
-/** Whether the cages run at 1 Gb/s. */
-export const CAGE_SPEEDS: Changed<{ oneGig: boolean }> = {
+/** Whether each cage runs at 1 Gb/s. */
+export const CAGE_SPEEDS: Changed<Record<"A" | "B", boolean>> = {
   what: "cage speeds",
-  read({ handle }) {
-    const [a, b] = BOTH.map((port) => capture.speedMode10G(handle, port));
-    return a === b && typeof a === "boolean" ? { oneGig: a } : null;
+  read(unit) {
+    const speeds = cageSpeeds(unit);
+    return speeds && { A: speeds[0], B: speeds[1] };
   },
-  write: ({ handle }, { oneGig }) =>
-    BOTH.every((port) => capture.setSpeedMode10G(handle, port, oneGig)),
+  write: ({ handle }, { A, B }) =>
+    [A, B]
+      .map(
+        (oneGig, port) =>
+          capture.speedMode10G(handle, port) === oneGig ||
+          insist(() => capture.setSpeedMode10G(handle, port, oneGig)),
+      )
+      .every(Boolean),
 };
 
 /** Whether the copper ports send by themselves: once told to, they do so until they are stopped. */
@@ -234,9 +244,6 @@ export const PHY_GENERATORS: Changed<{ running: boolean }> = {
   },
   write: ({ handle }) => BOTH.map((port) => capture.pktGenStop(handle, port)).every(Boolean),
 };
-
-/** As every run leaves them. */
-export const FASTEST = { oneGig: false };
 
 /** In the order in which a test sets them aside. */
 export const SETTINGS: readonly Setting[] = [

@@ -4,15 +4,17 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import type { DeviceInfo } from "../../core/shared/devices.ts";
+import { type Rate, rateOf } from "../../core/shared/modulerate.ts";
 import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import type { PortSpeed } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 import { noteAside } from "./leftaside.ts";
-import { CAGE_SPEEDS, FASTEST, OFFERED } from "./settings.ts";
+import { CAGE_SPEEDS, OFFERED } from "./settings.ts";
 import type { TestRun } from "./testrun.ts";
 
 interface AnySpeed {
@@ -37,10 +39,20 @@ export type Speed = CageSpeed | CopperSpeed | (AnySpeed & { readonly kind: "none
 /** Fastest first. */
 export type Speeds = readonly [Speed, ...Speed[]];
 
-const SFP_SPEEDS: Speeds = [
-  { key: "10G", label: "10 Gb/s", lineMbps: 10_000, kind: "10g", oneGig: false },
-  { key: "1G", label: "1 Gb/s", lineMbps: 1000, kind: "10g", oneGig: true },
-];
+const FAST_CAGE: CageSpeed = {
+  key: "10G",
+  label: "10 Gb/s",
+  lineMbps: 10_000,
+  kind: "10g",
+  oneGig: false,
+};
+const SLOW_CAGE: CageSpeed = {
+  key: "1G",
+  label: "1 Gb/s",
+  lineMbps: 1000,
+  kind: "10g",
+  oneGig: true,
+};
 const COPPER_SPEEDS: Speeds = [
   { key: "1G", label: "1 Gb/s", lineMbps: 1000, kind: "copper" },
   { key: "100M", label: "100 Mb/s", lineMbps: 100, kind: "copper" },
@@ -53,9 +65,16 @@ const NATIVE: Speed = {
   kind: "none",
 };
 
-/** The speeds that a unit with these capabilities is put through. */
-export function buildSpeeds({ tenG }: Pick<DeviceInfo, "tenG">, caps: bigint): Speeds {
-  if (tenG) return SFP_SPEEDS;
+/**
+ * The speeds that a unit with these capabilities is put through. A module for 1 Gb/s carries nothing
+ * at 10 Gb/s.
+ */
+export function buildSpeeds(
+  { tenG }: Pick<DeviceInfo, "tenG">,
+  caps: bigint,
+  modules: readonly (Rate | null)[] = [],
+): Speeds {
+  if (tenG) return modules.includes("1g") ? [SLOW_CAGE] : [FAST_CAGE, SLOW_CAGE];
   // The single-pair PHY has its settings, but one speed alone.
   const singlePair = has(caps, CAPABILITY.cableDiag) && !has(caps, CAPABILITY.phyVSC8502);
   return has(caps, CAPABILITY.speedControl) && !singlePair ? COPPER_SPEEDS : [NATIVE];
@@ -100,6 +119,8 @@ export interface SpeedStep {
   readonly at?: string;
 }
 
+const SILENT = wording("the device did not answer for its port settings");
+
 /** After a change the ports take this long to leave the old speed. */
 const CHANGE_MS = 1200;
 
@@ -111,11 +132,15 @@ export async function ensureSpeed(test: SelfTest, sp: Speed): Promise<SpeedStep>
 }
 
 async function ensureCageSpeed(test: SelfTest, sp: CageSpeed): Promise<SpeedStep> {
-  const { dev } = test;
-  if (!isAtSpeed(cageModes(test), sp)) {
-    const { mac } = test.entry.info;
-    noteAside(mac, { what: CAGE_SPEEDS.what, found: FASTEST, set: { oneGig: sp.oneGig } });
-    if (!BOTH.every((port) => device.setSpeedMode(dev, port, sp.oneGig))) {
+  const { dev, cages } = test;
+  const before = cageModes(test);
+  if (!isAtSpeed(before, sp)) {
+    // They could not be given back what they had.
+    if (!cages) return { ok: false, why: SILENT, at: cageText(before) };
+    const { oneGig } = sp;
+    const set = { A: oneGig, B: oneGig };
+    noteAside(test.entry.info.mac, { what: CAGE_SPEEDS.what, found: cages, set });
+    if (!BOTH.every((port) => insist(() => device.setSpeedMode(dev, port, oneGig)))) {
       const at = cageText(cageModes(test));
       return { ok: false, why: wording("the library refused the speed change"), at };
     }
@@ -138,6 +163,13 @@ export const cageModes = ({ dev }: SelfTest): CageModes => device.speedMode(dev)
 export const isAtSpeed = (modes: CageModes, { oneGig }: CageSpeed): boolean =>
   modes.every((mode) => mode === oneGig);
 
+/** What the module in each cage is made for; null for one that does not tell. */
+export const moduleRates = (unit: device.Device): (Rate | null)[] =>
+  BOTH.map((port) => {
+    const module = insist(() => device.sfpModule(unit, port));
+    return module && rateOf(module);
+  });
+
 export const cageText = ([a, b]: CageModes, fast = "10 Gb/s", slow = "1 Gb/s"): string =>
   `A ${a ? slow : fast}, B ${b ? slow : fast}`;
 
@@ -150,9 +182,7 @@ export async function ensureCopperSpeed(
   { autoneg = true } = {},
 ): Promise<SpeedStep> {
   const taken = await advertise(test, sp, { autoneg });
-  if (taken === null) {
-    return { ok: false, why: wording("the device did not answer for its port settings") };
-  }
+  if (taken === null) return { ok: false, why: SILENT };
   if (!taken) return { ok: false, why: wording("the PHY refused the advertisement") };
   const links = await waitLink(test, COPPER_MS, sp.lineMbps);
   if (!areUp(links, sp.lineMbps)) {

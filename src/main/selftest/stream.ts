@@ -9,6 +9,8 @@ import type { TestRun } from "./testrun.ts";
 
 /** Why a test of traffic did not run. */
 export const NO_LOOPBACK = wording("no loopback between the ports");
+/** Why frames are missing that the unit had handed over. */
+export const HOST_LATE = wording("this computer did not keep up");
 
 /** Whatever becomes of a round, the unit neither sends nor captures after it. */
 export async function whileCapturing<Answer>(

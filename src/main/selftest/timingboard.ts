@@ -2,7 +2,9 @@
 
 import { hasHandle } from "../../core/memcapture.ts";
 import { BOARD, type TimingStatus } from "../../core/shared/reading.ts";
+import type { SyncState } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
+import { syncState } from "../../core/tsmonitor.ts";
 import * as capture from "../capture.ts";
 import type { SelfTest } from "./engine.ts";
 import { samplesOf } from "./samples.ts";
@@ -13,6 +15,16 @@ const FIXES = ["no fix", "2D fix", "3D fix"];
 /** The board's states are yes, no and unknown. */
 const YES = 1;
 const MAX_DEVIATION_NS = 1000;
+
+/** What somebody chose for the timestamps to follow, where no pulse comes from there. */
+const withoutPulse = ({ gpsPps, externalPps }: TimingStatus, mode: SyncState["mode"]) =>
+  ({
+    auto: null,
+    host: "the host tick",
+    gps: gpsPps === YES ? null : "the GPS pulse",
+    ext: externalPps === YES ? null : "the external pulse",
+    none: "the oscillator alone",
+  })[mode];
 
 export async function tGps(test: SelfTest, r: TestRun): Promise<void> {
   const handle = test.entry.ddHandle;
@@ -39,6 +51,12 @@ export async function tGps(test: SelfTest, r: TestRun): Promise<void> {
     `GPS PPS ${gps}, external PPS ${external}`,
   );
 
+  const source = withoutPulse(found, syncState(test.entry).mode);
+  if (source) {
+    const chosen = `forced to ${source}`;
+    r.note(wording("timestamps"), `${chosen} - whether they follow the pulse is not judged`);
+    return r.headline(`${fix}, ${usedSats} satellites, timestamps ${chosen}`);
+  }
   const statuses = await samplesOf(test, { forMs: 5000, everyMs: 500 }, () =>
     capture.timingStatus(handle),
   );

@@ -112,9 +112,10 @@ it.concurrent.each(Object.entries(CASES))(
 it.concurrent("the unit is not blamed for what the computer came too late for", async () => {
   // What goes missing is the driver's loss, as far as its counter tells.
   const dropping = setInterval(() => simSet(LATE, "softdrop", "+1000000"), 500);
-  const { tests, log } = await runOn(LATE, { only: ["bandwidth"] });
+  const { tests, log } = await runOn(LATE, { only: ["armed-late", "bandwidth"] });
   clearInterval(dropping);
-  expect(tests).toMatchObject([{ state: "skip", skipped: "this computer did not keep up" }]);
-  expect(tests[0]?.notes).toHaveProperty("500 Mb/s, first try");
+  const late = { state: "skip", skipped: "this computer did not keep up" };
+  expect(tests).toMatchObject([late, late]);
+  expect(tests[1]?.notes).toHaveProperty("500 Mb/s, first try");
   expect(log).toEqual([]);
 }, 60_000);

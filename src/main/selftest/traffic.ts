@@ -5,7 +5,7 @@ import type { PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as device from "../device/index.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
-import { counted, readCounters, settledCounters } from "./counters.ts";
+import { counted, droppedByDriver, readCounters, settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
 import { loadFrames, startSending } from "./generator.ts";
 import { leftForOthers, missCable } from "./links.ts";
@@ -15,6 +15,7 @@ import {
   arm,
   type Drained,
   drain,
+  HOST_LATE,
   NO_LOOPBACK,
   readStream,
   whileCapturing,
@@ -53,10 +54,12 @@ export async function tTraffic(
   );
 
   const before = readCounters(test);
+  const lateBefore = droppedByDriver(test);
   // Armed among flowing frames, the capture begins anywhere in the cycle.
   const check = new PcapngCheck(armLate ? [] : templates, { bare: true, tag });
   const sent = await sendAndCapture(test, r, check, { total, armLate });
   const after = await settledCounters(test);
+  const late = droppedByDriver(test) - lateBefore;
 
   const { firstAt, lastAt, stalledAt, status } = sent;
   const found = check.result();
@@ -85,6 +88,7 @@ export async function tTraffic(
     outPort,
     expect: armLate ? null : total,
     firstAt,
+    late,
     elapsed: lastAt - sent.readingAt,
   });
   reportCounters(r, before, after, {
@@ -99,6 +103,7 @@ export async function tTraffic(
   });
 
   if (armLate) {
+    if (late > 0 && !r.failed) return r.skip(HOST_LATE);
     r.headline(
       firstAt === null
         ? "no data came after arming"

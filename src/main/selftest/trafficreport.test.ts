@@ -21,7 +21,8 @@ it("names a stale opening, and what the capture's reader says of missing frames"
 
   const r = new TestRun();
   const test = { dev: unit.device, ifaceSeen: [] as number[] } as SelfTest;
-  reportCapture(test, r, check.result(), { outPort: 0, expect: 4, firstAt: 3, elapsed: 20 });
+  const round = { outPort: 0, expect: 4, firstAt: 3, late: 0, elapsed: 20 } as const;
+  reportCapture(test, r, check.result(), round);
   expect(r.notes).toMatchObject({
     "stale opening block": "the first block is stamped 266000 ms before the second",
     "time to first data": "3 ms",

@@ -18,6 +18,8 @@ interface CaptureRound {
   readonly expect: number | null;
   /** From the start of the capture to the first data; null when none came. */
   readonly firstAt: number | null;
+  /** The frames that the driver had to drop, because nobody came for them in time. */
+  readonly late: number;
   readonly elapsed: number;
 }
 
@@ -25,7 +27,7 @@ export function reportCapture(
   test: SelfTest,
   r: TestRun,
   found: CheckResult,
-  { outPort, expect, firstAt, elapsed }: CaptureRound,
+  { outPort, expect, firstAt, late, elapsed }: CaptureRound,
 ): void {
   const { packets, blocks, foreign, leading } = found;
   r.note(wording("captured"), `${mb(found.bytes)} MB in ${num(blocks)} blocks`);
@@ -37,6 +39,7 @@ export function reportCapture(
     r.note(wording("stale opening block"), told);
   }
   r.note(wording("time to first data"), firstAt === null ? wording("never") : `${firstAt} ms`);
+  if (late > 0) r.note(wording("frames dropped by the driver"), num(late));
   if (expect !== null && packets < expect) noteReader(test, r);
 
   const firstProblems = found.problems.slice(0, 3).join("; ");
@@ -70,7 +73,7 @@ export function reportCapture(
     wording("frame lengths"),
     found.lengths.map((at) => `${at.length}x${num(at.packets)}`).join(" "),
   );
-  if (packets > 1) reportStamps(r, found, elapsed);
+  if (packets > 1) reportStamps(r, found, elapsed, late > 0);
 }
 
 /** A round that began before its first frame knows what has to be there. */
@@ -123,7 +126,7 @@ function reportInterfaces(
   );
 }
 
-function reportStamps(r: TestRun, found: CheckResult, elapsed: number): void {
+function reportStamps(r: TestRun, found: CheckResult, elapsed: number, hasHoles: boolean): void {
   const median = (found.medianGapNs / US).toFixed(1);
   const span = `${(found.tsSpanNs / MS).toFixed(1)} ms by the device clock`;
   r.note(wording("capture span"), `${span}, ${Math.round(elapsed)} ms by the host`);
@@ -136,6 +139,7 @@ function reportStamps(r: TestRun, found: CheckResult, elapsed: number): void {
     found.tsBackwards === 0,
     `${found.tsBackwards} out of order`,
   );
+  if (hasHoles) return;
   const worst = `the worst is packet ${found.worstGapAt}, ${(found.maxGapNs / MS).toFixed(1)} ms after the one before it`;
   r.check(
     wording("no packet is stamped far from its neighbours"),

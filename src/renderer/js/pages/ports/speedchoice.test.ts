@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
+import type { Rate } from "../../../../core/shared/modulerate.ts";
 import type { SfpModule } from "../../../../core/shared/unitrecords.ts";
-import { type Choice, type Rate, readChoices, reconcile, toStore, UNKNOWN } from "./speedchoice.ts";
+import { type Choice, readChoices, reconcile, toStore, UNKNOWN } from "./speedchoice.ts";
 
 const EMPTY = { present: false, nominalRateMbps: 25_500 } as SfpModule;
 const module = (nominalRateMbps: number, serial = "1") =>

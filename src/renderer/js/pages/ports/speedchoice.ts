@@ -3,10 +3,10 @@
  * knows rates alone: "auto" means that the window sets the cage to its module's.
  */
 
+import { type Rate, rateOf } from "../../../../core/shared/modulerate.ts";
 import { BOTH } from "../../../../core/shared/ports.ts";
 import type { SfpModule } from "../../../../core/shared/unitrecords.ts";
 
-export type Rate = "10g" | "1g";
 export type Choice = "auto" | Rate;
 
 export interface PortChoice {
@@ -22,12 +22,6 @@ export interface Reconciled {
   readonly port: PortChoice;
   /** What the cage has to be set to. */
   readonly set: Rate | null;
-}
-
-/** Null for an empty cage, and for a module that does not tell. */
-function rateOf({ present, nominalRateMbps }: SfpModule): Rate | null {
-  if (!present || nominalRateMbps === 0) return null;
-  return nominalRateMbps < 5000 ? "1g" : "10g";
 }
 
 /** The module is null while the cage has not been read. */

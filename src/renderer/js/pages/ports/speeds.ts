@@ -1,5 +1,6 @@
 /** The rates of the two cages: what each runs at, and what was chosen for it. */
 
+import type { Rate } from "../../../../core/shared/modulerate.ts";
 import type { Reading } from "../../../../core/shared/reading.ts";
 import type { SfpModule } from "../../../../core/shared/unitrecords.ts";
 import type { Changes } from "../../changes.ts";
@@ -10,7 +11,6 @@ import { el, frow, type Option, select, setText } from "../../ui.ts";
 import {
   type Choice,
   type PortChoice,
-  type Rate,
   readChoices,
   reconcile,
   toStore,
