@@ -3,6 +3,7 @@
  * blocks, and all of that happens here, so that the application and its window never wait.
  */
 
+import { exitNow } from "../core/basics/exitnow.ts";
 import * as memcapture from "../core/memcapture.ts";
 import { messageOf } from "../core/shared/failure.ts";
 import * as tunnelend from "../core/tunnelend.ts";
@@ -13,7 +14,7 @@ import { endOwnCapture } from "./devicehost/diskcapture.ts";
 import { type UnitEntry, units } from "./devicehost/entry.ts";
 import { endEyeScan } from "./devicehost/eyescan.ts";
 import { clearTunnelCuts } from "./devicehost/heal.ts";
-import { exitNow, mark, post, safe, showLife } from "./devicehost/host.ts";
+import { mark, post, safe, showLife } from "./devicehost/host.ts";
 import { type HostCall, LAST_WRITE_MS } from "./devicehost/messages.ts";
 import { sample } from "./devicehost/sample.ts";
 import { restartExpected, SCAN_MS, scan } from "./devicehost/scan.ts";

@@ -3,6 +3,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { appRoot } from "../../core/basics/approot.ts";
+import { exitNow } from "../../core/basics/exitnow.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { atMostEvery } from "../../core/shared/pace.ts";
 import { createShell } from "../../shell/browsershell.ts";
@@ -130,7 +131,7 @@ export async function start(): Promise<void> {
 
   function quit(): never {
     host.quit({ forGood: true });
-    process.exit(0);
+    exitNow();
   }
 
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
@@ -157,5 +158,5 @@ export async function start(): Promise<void> {
 /** Without a window there is nothing the Manager can say but on the terminal. */
 export function fail(error: unknown): never {
   console.error(messageOf(error));
-  process.exit(1);
+  exitNow(1);
 }

@@ -1,6 +1,5 @@
 /** What the host process has one of: its channel, its clock, and the guard its timers run in. */
 
-import { koffi } from "../../core/basics/native.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { HostMessage } from "./messages.ts";
 
@@ -54,10 +53,4 @@ export function safe(work: () => void | Promise<void>, name: string): () => Prom
       console.error(`[${name} failed] ${messageOf(failure)}`);
     }
   };
-}
-
-/** Node's own exit waits for a library call on a worker thread: half a minute for a cable test. */
-export function exitNow(): void {
-  const runtime = process.platform === "win32" ? "ucrtbase.dll" : null;
-  koffi().load(runtime).func("void _exit(int code)")(0);
 }
