@@ -1,21 +1,18 @@
 /** Frames for the generator: from ready-made sets, capture files, Wireshark and saved lists. */
 
-import { readFile, rm, stat } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ImportedFrames, Refused } from "../../core/shared/bridge.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as pktgen from "../pktgen.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
+import { loadFile } from "./loadfile.ts";
 import { saveFile } from "./savefile.ts";
 
 const MAX_CAPTURE_BYTES = 256 * 1024 * 1024;
 /** Twice the longest list; a larger file would hold the application up. */
 const MAX_LIST_BYTES = 16 * 1024 * 1024;
-
-const TOO_LARGE = { error: wording("File too large") };
-
-const isLonger = async (path: string, bytes: number) => (await stat(path)).size > bytes;
 
 const ALL_FILES = { name: "All files", extensions: ["*"] };
 const CONFIGURATION = { name: "Generator configuration", extensions: ["json"] };
@@ -24,8 +21,9 @@ const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
 
 async function captureForGenerator(path: string): Promise<ImportedFrames | Refused> {
   try {
-    if (await isLonger(path, MAX_CAPTURE_BYTES)) return TOO_LARGE;
-    const { frames, skipped, error, ifaces } = pktgen.readCapture(await readFile(path));
+    const file = await loadFile(path, MAX_CAPTURE_BYTES);
+    if ("error" in file) return file;
+    const { frames, skipped, error, ifaces } = pktgen.readCapture(file);
     return {
       name: basename(path),
       error,
@@ -97,8 +95,9 @@ export function generatorHandlers({ shell, host, takeImport, isHandoff }: AppCon
       const path = await shell.dialogs.openFile({ filters: [CONFIGURATION, ALL_FILES] });
       if (!path) return null;
       try {
-        if (await isLonger(path, MAX_LIST_BYTES)) return TOO_LARGE;
-        const config = pktgen.configRead(await readFile(path, "utf8"));
+        const file = await loadFile(path, MAX_LIST_BYTES);
+        if ("error" in file) return file;
+        const config = pktgen.configRead(file.toString());
         if (!config) return { error: wording("This file is not a generator configuration") };
         const frames = config.frames.map((frame) => ({
           ...frame,

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import {
   chmodSync,
   lchownSync,
@@ -13,10 +13,11 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { messageOf } from "../../core/shared/failure.ts";
 import { saveFile } from "./savefile.ts";
 
 let folder: string;
@@ -63,11 +64,20 @@ it("a file that others may write stays one", async () => {
   expect(statSync(shared).mode & 0o777).toBe(0o664);
 });
 
-it("a device or a pipe takes what is saved to it, and stays", async () => {
+it("a pipe takes what is saved to it, and stays; one that nobody reads holds nothing up", async () => {
   const pipe = join(folder, "pipe");
   execFileSync("mkfifo", [pipe]);
-  const [read] = await Promise.all([readFile(pipe, "utf8"), saveFile(pipe, "report")]);
-  expect([read, lstatSync(pipe).isFIFO()]).toEqual(["report", true]);
+  const report = "report".repeat(50_000); // more than it holds at a time
+  // a reader that waits for the first writer
+  const reader = spawn("cat", [pipe]);
+  const read = text(reader.stdout);
+  await vi.waitFor(() => saveFile(pipe, report), 10_000);
+  expect([(await read) === report, lstatSync(pipe).isFIFO()]).toEqual([true, true]);
+
+  const alone = Array.from({ length: 5 }, () => saveFile(pipe, report).catch(messageOf));
+  expect(new Set(await Promise.all(alone))).toEqual(
+    new Set(["Nobody reads the pipe of that name"]),
+  );
 });
 
 it("says why it could not, and leaves nothing behind", async () => {

@@ -4,6 +4,7 @@ import { randomBytes } from "node:crypto";
 import { chmod, lstat, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { fileReason } from "../../core/shared/failure.ts";
+import { writeToPipe } from "./pipes.ts";
 
 const ROOT = 0;
 
@@ -24,7 +25,7 @@ export async function saveFile(path: string, content: string | Uint8Array): Prom
   const fresh = join(dirname(target), `.${basename(target)}.${randomBytes(8).toString("hex")}`);
   try {
     // A file in its place would be in the way of all who use it.
-    if (old?.isFIFO() || old?.isCharacterDevice()) return await writeFile(target, content);
+    if (old?.isFIFO() || old?.isCharacterDevice()) return await writeToPipe(target, content);
     await writeFile(fresh, content, { flag: "wx", mode });
     // What the process would take away of it; some file systems have no modes.
     if (mode !== undefined) await chmod(fresh, mode).catch(() => {});
