@@ -112,7 +112,7 @@ test("an endpoint that the unit refuses is offered to it again", async () => {
 
 test("what did not leave is not counted", async () => {
   await open(448);
-  simFail("tap", "PktGen10GStart", -1, 1);
+  simFail("tap", "PktGen10GStart", -1, 3);
   await set({ enabled: true, ip: ENDPOINT_IP });
   await until(() => tunnelend.status(unit)?.error === "the generator refused to start");
   expect(told()).toMatchObject({ announcements: 0, lastAnnounce: null });

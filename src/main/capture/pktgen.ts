@@ -109,7 +109,8 @@ const MOST = 0xffff_ffff;
 export function pktgenStart(id: number, gapWords: number, frameCount: number): boolean {
   // Cut to its lower bits, a long gap would flood the link and a long run end early.
   if (frameCount > MOST) return false;
-  return api()?.pgStart(id, ENGINE, Math.min(gapWords, MOST) >>> 0, frameCount >>> 0) === 0;
+  const gap = Math.min(gapWords, MOST) >>> 0;
+  return insist(() => api()?.pgStart(id, ENGINE, gap, frameCount >>> 0)) === 0;
 }
 
 /** One that went on would send into somebody's network. */

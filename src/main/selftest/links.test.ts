@@ -85,7 +85,7 @@ const CASES: Readonly<Record<string, Case>> = {
   },
   idle: {
     like: "loop",
-    spoil: (name) => simFail(name, "PktGen10GStart", -1, 1),
+    spoil: (name) => simFail(name, "PktGen10GStart", -1, 3),
     only: "traffic-ab@10G",
     result: "",
     faults: ["the generator would not start"],
