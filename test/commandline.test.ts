@@ -242,6 +242,8 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
     for (const refused of await Promise.all(lines.map((line) => tool(line, units)))) {
       expect(refused.output).toContain("Failed: another program is capturing from this Kelvane");
     }
+    const running = (await tool("capturestate", units)).output;
+    expect(running).toMatch(/: another program is capturing from this Kelvane\n$/);
     first.kill("SIGINT");
   };
   const ends = await Promise.all([

@@ -286,6 +286,7 @@ test("a start beside a mirror gets its frames, and fails for its own reasons alo
   });
   expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
   await soon(() => expect(host.lastReading(id)?.capture?.bytesWritten).toBeGreaterThan(50_000));
+  expect(host.lastReading(id)?.captureState).toMatchObject({ kind: "disk", mirrored: true });
   mirror.child.kill("SIGINT");
   await mirror.ended;
 });

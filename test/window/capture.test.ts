@@ -352,6 +352,7 @@ const elsewhere: CaptureStateReading = {
   kind: "memory",
   running: true,
   orphan: false,
+  mirrored: false,
   statsValid: true,
   startMs: null,
   atMs: null,

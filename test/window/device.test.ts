@@ -43,6 +43,7 @@ it("asks before it ends a capture, and tells how an update ended wherever the un
     "/its model type could not be stored/.test(document.querySelector('.identity').textContent)",
   );
   w.answers.fwProgress = () => ({ ret: -4, progress: 0 });
+  await w.push("onSample", reading(5));
   await w.page.click(UPDATE);
   await w.push("onDevices", listing());
   await w.page.waitForSelector("dialog");
@@ -163,6 +164,7 @@ it("tells before a restart that it ends the capture, and ends that first", async
     return textOf(w, ".dialog-body");
   };
   await w.push("onDevices", listing(unit(0)));
+  await w.push("onSample", reading(0));
   expect(await question()).toBe("The link drops while it reboots.");
   await w.page.click(".dialog-buttons button"); // Cancel
   await w.push("onSample", reading(0, { capture: { running: true } as never }));
@@ -170,6 +172,55 @@ it("tells before a restart that it ends the capture, and ends that first", async
   await w.page.click(".dialog-buttons .primary");
   await until(() => asked().length === 2);
   expect(asked()).toEqual(["captureStop", "restartDevice"]);
+  expect(w.complaints).toEqual([]);
+  await w.close();
+});
+
+it("says before each restart what becomes of the network link through the unit", async () => {
+  let saved: object | null = { InlineMode: 0 };
+  const w = await openWindow({
+    query: "page=device",
+    answers: {
+      featuresGetSaved: () => saved as never,
+      fwBundledList: () => [{ path: "/a.bit", version: "0496" }] as never,
+      fwStart: () => new Promise(() => {}),
+    },
+  });
+  const button = (label: string) => `.page button:not([hidden])::-p-text(${label})`;
+  const question = async (label: string) => {
+    await w.page.click(button(label));
+    await w.page.waitForSelector("dialog");
+    const said = await textOf(w, ".dialog-body");
+    await w.page.keyboard.press("Escape");
+    return said;
+  };
+  const told = (more: object) => w.push("onSample", reading(0, { inline: true, ...more }));
+  await w.push("onDevices", listing(unit(0)));
+  await told({});
+  await w.page.waitForSelector(button("Update"));
+  await w.page.select(".role-row select", "generator");
+  for (const label of ["Update", "Restart Device", "Switch"]) {
+    expect(await question(label)).toMatch(/goes down and stays down: inline mode was not saved/);
+  }
+  saved = { InlineMode: 1 };
+  expect(await question("Update")).toMatch(/goes down while it restarts\.$/);
+  expect(await question("Erase settings")).toMatch(/\nThe network link .* then stays down until/);
+  await told({ speedMode: [false, true] });
+  expect(await question("Update")).toMatch(/stays down if the settings .* were not saved/);
+  saved = null;
+  await told({});
+  expect(await question("Update")).toMatch(/stays down if the settings .* were not saved/);
+
+  const asked = () => w.calls.filter(({ method }) => method === "featuresGetSaved").length;
+  const before = asked();
+  await told({ inline: false, captureState: { kind: "none", mirrored: true } });
+  expect(await question("Update")).toBe("Another program is capturing from this Kelvane.");
+  await told({ inline: false, captureState: { kind: "none", mirrored: false } });
+  await w.page.click(button("Update"), { count: 2 });
+  await until(() => w.calls.some(({ method }) => method === "fwStart"));
+  expect(await w.page.$("dialog")).toBeNull();
+  expect(w.calls.filter(({ method }) => method === "fwStart")).toHaveLength(1);
+  expect(asked()).toBe(before);
   expect(w.complaints).toEqual([]);
   await w.close();
 });

@@ -1,4 +1,5 @@
 import { capsOf, legend } from "../../core/caps.ts";
+import { heldElsewhere } from "../../core/capturelock.ts";
 import { DROPPED_SLOT, PORT_SLOTS } from "../../core/shared/counters.ts";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
 import { BOTH, RJ45_SPEED } from "../../core/shared/ports.ts";
@@ -158,6 +159,9 @@ const CAPTURE_KINDS = {
   memory: "a memory capture (Wireshark through the extcap, or another program)",
 };
 
+/** No kind tells it: scripts know those of old. */
+const MIRRORED = "another program is capturing from this Kelvane";
+
 async function capturestate({ opts }: Call): Promise<Answer> {
   const unit = await pick(opts);
   const state = capture.captureState(unit.handle);
@@ -166,7 +170,9 @@ async function capturestate({ opts }: Call): Promise<Answer> {
     return failed(unit, refusalText() ?? `this driver cannot say (${newer})`);
   }
   const { kind, running, statsValid, startMs, received, dropped, accepted } = state;
-  const text = [`${unitLine(unit)}: ${CAPTURE_KINDS[kind]}`];
+  const mirrored = kind !== "memory" && heldElsewhere(unit.mac);
+  const found = [(running || !mirrored) && CAPTURE_KINDS[kind], mirrored && MIRRORED];
+  const text = [`${unitLine(unit)}: ${found.filter(Boolean).join("; ")}`];
   const row = (label: string, value: string) => text.push(`\t${label.padEnd(15)}: ${value}`);
   if (running) {
     if (startMs !== null) row("since", new Date(startMs).toLocaleString());
@@ -184,7 +190,7 @@ async function capturestate({ opts }: Call): Promise<Answer> {
       row("counters", "not available (statistics off, or just started)");
     }
   }
-  return { record: { ...unitRecord(unit), ...state }, text };
+  return { record: { ...unitRecord(unit), ...state, mirrored }, text };
 }
 
 export const commands: Commands = {

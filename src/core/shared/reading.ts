@@ -84,6 +84,8 @@ export interface CaptureState {
 export interface CaptureStateReading extends CaptureState {
   /** A memory capture whose program is gone. */
   orphan: boolean;
+  /** Another program copies the unit's frames beside this, which no kind tells. */
+  mirrored: boolean;
 }
 
 export interface GpsTime {

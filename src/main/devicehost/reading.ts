@@ -191,14 +191,15 @@ function readCaptureState(entry: UnitEntry, handle: number, reading: Reading): v
   if (!state) return;
   const { mac } = entry.info;
   const isOthers = state.kind === "memory" && !memcapture.ownsCapture(mac, entry);
-  const isHeld = isOthers && capturelock.heldElsewhere(mac);
+  const isHeld = capturelock.heldElsewhere(mac);
   // What a tunnel endpoint watches is no capture to the user, whichever program runs it.
-  const inMemory = isHeld || (isOthers && !tunnelend.watchedElsewhere(mac));
+  const inMemory = isOthers && (isHeld || !tunnelend.watchedElsewhere(mac));
   const kind = state.kind === "memory" && !inMemory ? "none" : state.kind;
-  reading.captureState = { ...state, kind, orphan: inMemory && !isHeld };
+  const mirrored = isHeld && !inMemory;
+  reading.captureState = { ...state, kind, orphan: inMemory && !isHeld, mirrored };
 
   const last = lastOf(entry);
-  const elsewhere = inMemory && !reading.capture?.running;
+  const elsewhere = mirrored || (inMemory && !reading.capture?.running);
   if (last.other !== undefined && last.other !== elsewhere) {
     const message = wording(
       elsewhere

@@ -16,6 +16,8 @@ export interface DeviceRecord extends ListedDevice {
   running: boolean;
   /** What runs is another program's capture. */
   elsewhere: boolean;
+  /** Another program copies the unit's frames, which keeps the Manager from no capture. */
+  mirrored: boolean;
 }
 
 /** A page's status on the rail. The page writes it, the shell reads it after each reading. */
@@ -56,12 +58,16 @@ export interface Page {
 /** Missing blocks (a chart that holds nothing) are passed over. */
 export type ReportResult = readonly (ReportBlock | null)[] | null;
 
+/** The last word on a unit's ports. A reading that leaves one out changes nothing about it. */
+export type PortNews = Pick<Reading, "links" | "inline" | "rj45" | "speedMode">;
+
 /** What a page is given: its unit, and the few things it may ask of the shell. */
 export interface PageContext {
   deviceId(): number;
   /** Null while the unit is not listed. */
   device(): DeviceRecord | null;
   devices(): readonly DeviceRecord[];
+  ports(): PortNews;
   /** Shows another page of this unit, when this unit is the one on screen. */
   openPage(title: string): void;
   hasPage(title: string): boolean;

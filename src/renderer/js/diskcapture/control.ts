@@ -97,6 +97,7 @@ async function turn(unit: DeviceRecord, to: boolean, ask: () => Promise<boolean>
 export function learnCapture(unit: DeviceRecord, reading: Reading): void {
   const { at, capture, captureState, captureEnds = [], othersCapture = false } = reading;
   for (const { failure } of captureEnds) if (failure) failures.set(unitKey(unit), failure);
+  unit.mirrored = captureState?.mirrored ?? unit.mirrored;
   if (!capture) return; // what was not answered changes nothing
   const mine = capture.running;
   const turn = turns.get(unit);

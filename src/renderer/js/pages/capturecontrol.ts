@@ -62,10 +62,10 @@ export function createCaptureControl({ devices, generatorOf, changed }: BatchCon
   units.classList.add("batch");
 
   function stateOf(device: DeviceRecord): UnitState {
-    const { id, running, elsewhere } = device;
+    const { id, running, elsewhere, mirrored } = device;
     return {
       running: (isGenerator(device) ? generates.get(id) : undefined) ?? running,
-      elsewhere: elsewhere || isOthersCapture(device),
+      elsewhere: elsewhere || isOthersCapture(device) || (mirrored && !running),
       error: errors.get(unitKey(device)) ?? captureFailure(device),
     };
   }

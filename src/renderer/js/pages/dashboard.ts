@@ -100,7 +100,10 @@ export function createDashboard(context: PageContext): Page {
   }
 
   /** What is said of the capture while the Manager has none. */
-  const idleText = () => (context.device()?.elsewhere ? "Capturing elsewhere" : "not capturing");
+  const idleText = () => {
+    const unit = context.device();
+    return unit?.elsewhere || unit?.mirrored ? "Capturing elsewhere" : "not capturing";
+  };
   const isUp = (p: PortIndex) => !!(p === 0 ? last?.links?.a : last?.links?.b);
   const linkText = (p: PortIndex) => t(isUp(p) ? "link up" : "no link");
   const speedText = (p: PortIndex) => (isUp(p) ? (portSpeed(last, p) ?? "—") : t("down"));

@@ -94,6 +94,7 @@ export function createLinkScope(context: PageContext): Page {
         title: "Interrupt the network link?",
         body: t(DROPS_LINK, { port: letter, unit: unitName(scope.unit() ?? {}) }),
         confirmLabel: "Scan",
+        late: true,
       }),
 
     refresh(port) {

@@ -99,7 +99,8 @@ function recordOf(info: ListedDevice): DeviceRecord {
     known.alias ??= loadAlias(known.mac);
     return known;
   }
-  return { ...info, alias: loadAlias(info.mac), running: false, elsewhere: false };
+  const idle = { running: false, elsewhere: false, mirrored: false };
+  return { ...info, alias: loadAlias(info.mac), ...idle };
 }
 
 /** The unit is still the one whose page is shown. */

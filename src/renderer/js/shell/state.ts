@@ -4,7 +4,7 @@ import type { Reading } from "../../../core/shared/reading.ts";
 import { getLang } from "../i18n.ts";
 import { shortfalls } from "../requires.ts";
 import { readStored } from "../storage.ts";
-import type { BatchView, DeviceRecord, GeneratorPage, Page } from "../types.ts";
+import type { BatchView, DeviceRecord, GeneratorPage, Page, PortNews } from "../types.ts";
 
 /** A unit's pages, in the order of the page table. */
 export interface PageSet {
@@ -14,9 +14,6 @@ export interface PageSet {
   /** The page last shown on this unit. */
   current: Page | null;
 }
-
-/** The last word on a unit's ports. A reading that leaves one out changes nothing about it. */
-export type PortNews = Pick<Reading, "links" | "inline" | "rj45" | "speedMode">;
 
 interface ShellState {
   devices: readonly DeviceRecord[];

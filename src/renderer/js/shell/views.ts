@@ -20,6 +20,7 @@ function ctxFor(id: number): PageContext {
     deviceId: () => id,
     device: () => listedUnit(id),
     devices: () => shell.devices,
+    ports: () => shell.portNews.get(id) ?? {},
     openPage(title) {
       const page = onScreen(title);
       if (page) showPage(page);

@@ -51,8 +51,9 @@ function present<Answer>(
         onpointerdown: ({ target }) => {
           pressedBeside = target === backdrop;
         },
-        onclick: ({ target }) => {
-          if (isQuestion && pressedBeside && target === backdrop) answer(dismissed);
+        onclick: ({ target, detail }) => {
+          // the second half of a double click on what opened the dialog is no answer
+          if (isQuestion && pressedBeside && target === backdrop && detail < 2) answer(dismissed);
         },
       },
       box,
@@ -170,8 +171,10 @@ export function confirmDialog(question: {
   confirmLabel?: string;
   /** The yes destroys something. */
   danger?: boolean;
+  /** It comes well after the click that led to it: a key that was meant for the page is no yes. */
+  late?: boolean;
 }): Promise<boolean> {
-  const { title, body, confirmLabel = "Continue", danger } = question;
+  const { title, body, confirmLabel = "Continue", danger, late } = question;
   return ask<boolean>({
     title,
     body,
@@ -179,7 +182,7 @@ export function confirmDialog(question: {
       { label: "Cancel", value: false },
       { label: confirmLabel, value: true, look: danger ? "danger" : "primary" },
     ],
-    first: 1,
+    first: late ? 0 : 1,
     dismissed: false,
     entered: true,
     ofPage: true,

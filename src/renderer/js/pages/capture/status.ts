@@ -73,10 +73,11 @@ export function createStatus(context: PageContext, signal: PageSignal) {
   const other = () => (captureState?.kind === "memory" && !running() ? captureState : null);
 
   function paint(): void {
-    signal.busy = running() || other() !== null;
+    const isElsewhere = other() !== null || captureState?.mirrored === true;
+    signal.busy = running() || isElsewhere;
     if (!root.isConnected) return;
     if (running()) setChip(state, "Capturing", "ok");
-    else if (other()) setChip(state, "Capturing elsewhere", "ok");
+    else if (isElsewhere) setChip(state, "Capturing elsewhere", "ok");
     else if (failure()) setChip(state, "Error", "bad");
     else setChip(state, "Idle", "muted");
     setText(why, t(failure() ?? ""));

@@ -4,18 +4,9 @@ import { changeLine } from "../../changeline.ts";
 import { capturesHere, stopCapture } from "../../diskcapture/control.ts";
 import { t } from "../../i18n.ts";
 import type { DeviceRecord, PageContext, PageSignal } from "../../types.ts";
-import {
-  card,
-  cardTitle,
-  confirmDialog,
-  el,
-  type Option,
-  progressBar,
-  select,
-  setText,
-} from "../../ui.ts";
+import { card, cardTitle, el, type Option, progressBar, select, setText } from "../../ui.ts";
+import { mayRestart } from "./restart.ts";
 import { FW_LABEL, type Role, roleOf, switchOf, switchRole } from "./roleswitch.ts";
-import { endedByRestart, mayInterrupt } from "./updates.ts";
 
 const REFUSED = "the device refused it";
 
@@ -27,6 +18,12 @@ const SWITCH_BODY: Readonly<Record<Role, string>> = {
   capture:
     "Write the capture HW firmware {v} into the unit and restart it? It takes up to two minutes.",
 };
+
+const ERASED =
+  "Every setting saved in this unit goes back to its default: capture options, slicing, SPAN or inline, timestamping, PPS. What the device IS - its type and its MAC - is not touched. It restarts on the defaults; the link drops while it does.";
+
+const CUT_OFF =
+  "The network link through this Kelvane then stays down until SPAN mode is switched off again on the Ports page.";
 
 export function createControl(context: PageContext, signal: PageSignal) {
   const id = context.deviceId();
@@ -63,26 +60,21 @@ export function createControl(context: PageContext, signal: PageSignal) {
       outcome.say(t("no {role} bitstream is bundled for this unit", { role: t(role) }));
       return;
     }
-    const agreed =
-      (await mayInterrupt(unit)) &&
-      (await confirmDialog({
-        title: "Switch firmware",
-        body: t(SWITCH_BODY[role], { v: image.version }),
-        confirmLabel: "Switch",
-      }));
+    const agreed = await mayRestart(context, unit, {
+      title: "Switch firmware",
+      confirmLabel: "Switch",
+      lines: (link) => [t(SWITCH_BODY[role], { v: image.version }), link],
+    });
     if (!agreed) return;
     await switchRole(context, unit, role, image);
     told = null;
   }
 
-  const withEnded = (unit: DeviceRecord, question: string) =>
-    [endedByRestart(unit), question].flatMap((text) => (text ? t(text) : [])).join("\n");
-
   async function askToRestart(unit: DeviceRecord): Promise<void> {
-    const agreed = await confirmDialog({
+    const agreed = await mayRestart(context, unit, {
       title: "Restart Device",
-      body: withEnded(unit, "The link drops while it reboots."),
       confirmLabel: "Restart",
+      lines: (link) => [link ?? t("The link drops while it reboots.")],
     });
     if (agreed) await restart(unit);
   }
@@ -95,14 +87,11 @@ export function createControl(context: PageContext, signal: PageSignal) {
   }
 
   async function askToErase(unit: DeviceRecord): Promise<void> {
-    const agreed = await confirmDialog({
+    const agreed = await mayRestart(context, unit, {
       title: "Erase settings",
-      body: withEnded(
-        unit,
-        "Every setting saved in this unit goes back to its default: capture options, slicing, SPAN or inline, timestamping, PPS. What the device IS - its type and its MAC - is not touched. It restarts on the defaults; the link drops while it does.",
-      ),
       confirmLabel: "Erase and restart",
       danger: true,
+      lines: (link) => [t(ERASED), link && t(CUT_OFF)],
     });
     if (!agreed) return;
     if (await kelvane.eraseConfig(id).catch(() => null)) await restart(unit);

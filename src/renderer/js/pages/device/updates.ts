@@ -11,7 +11,8 @@ import { type FlashClass, type FlashKind, flashFirmware } from "../../fwflash.ts
 import { t } from "../../i18n.ts";
 import { named } from "../../phrases.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";
-import { confirmDialog, notice, unitKey, unitName } from "../../ui.ts";
+import { notice, unitKey, unitName } from "../../ui.ts";
+import { mayRestart } from "./restart.ts";
 
 export interface Update {
   readonly kind: FlashKind;
@@ -51,30 +52,17 @@ export async function imageFor(
 /** Something of the unit's has moved on. */
 export const redraw = () => draw?.();
 
-/** What the unit does that its restart would end, or null; in English. */
-export function endedByRestart({ running, fpgaKind }: DeviceRecord): string | null {
-  if (!running) return null;
-  return fpgaKind === "generator"
-    ? "It is generating packets. The restart stops them."
-    : "It is capturing. The restart ends the capture; what it has written stays.";
-}
-
-export function mayInterrupt(unit: DeviceRecord): Promise<boolean> | boolean {
-  const ended = endedByRestart(unit);
-  return (
-    ended === null ||
-    confirmDialog({
-      title: "Update this Kelvane now?",
-      body: ended,
-      confirmLabel: "Stop and update",
-      danger: true,
-    })
-  );
-}
+const QUESTION = {
+  title: "Update this Kelvane now?",
+  confirmLabel: "Update",
+  danger: true,
+  lines: (link: string | null) => [link],
+};
 
 export async function updateUnit(context: PageContext, kind: FlashKind): Promise<void> {
   const device = context.device();
-  if (!device || updateOf(device)?.running || !(await mayInterrupt(device))) return;
+  if (!device || updateOf(device)?.running) return;
+  if (!(await mayRestart(context, device, QUESTION))) return;
   const key = unitKey(device);
   let update: Update = { kind, running: true, percent: null, words: "", look: "subtitle" };
   const tell = (news: Partial<Update>) => {
