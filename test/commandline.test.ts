@@ -231,7 +231,7 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
     // It reads all packets, and fails on half a one.
     const reader = await promisify(execFile)("capinfos", ["-Mcr", "-T", path]);
     expect(Number(reader.stdout.split("\t")[1])).toBeGreaterThan(50);
-    if (code !== 1) {
+    if (!errors.startsWith("the stream")) {
       expect((await tool("mirror stop", units)).output).toContain("no mirror was running");
     }
     return { code, errors };
@@ -249,14 +249,15 @@ test.concurrent("a mirror leaves a whole file and runs no more, however it ends"
   const ends = await Promise.all([
     record(1),
     record(30, second),
-    record(30, (child) => child.kill("SIGINT")),
+    record(30, (child) => child.kill("SIGTERM")),
     record(30, (_, units) => sim("unplug tap", units)),
   ]);
   const early = expect.stringMatching(/^the stream ended early, after [\d.]+ s\n$/);
+  const brokenOff = expect.stringMatching(/^interrupted after [\d.]+ s\n$/);
   expect(ends).toEqual([
     { code: 0, errors: "" },
-    { code: INTERRUPTED, errors: "" },
-    { code: INTERRUPTED, errors: "" },
+    { code: INTERRUPTED, errors: brokenOff },
+    { code: 1, errors: brokenOff },
     { code: 1, errors: early },
   ]);
 });

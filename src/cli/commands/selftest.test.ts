@@ -14,7 +14,7 @@ beforeEach(async () => {
 test("what the unit refused to take back stands in the record too", async () => {
   const warned = vi.spyOn(console, "error").mockImplementation(() => {});
   capture.rawFrameSet(loop, true);
-  simFail("loop", "SetRawFrame", -1, 1);
+  simFail("loop", "SetRawFrame", -1, -1);
   const told = await answer("selftest --only identity -d 2");
   const warnings = ["could not read the raw frame capture: the device refused it"];
   expect(told).toMatchObject({ passed: 1, failed: 0, warnings });
