@@ -4,7 +4,7 @@
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
-import { patience, wasRefused } from "../main/capture/refusals.ts";
+import { insist, patience, wasRefused } from "../main/capture/refusals.ts";
 import * as capture from "../main/capture.ts";
 import type { Device } from "../main/device/index.ts";
 import { inOrder } from "./basics/inorder.ts";
@@ -173,7 +173,7 @@ async function emptied(unit: CaptureUnit, handle: number): Promise<true> {
 
 /** Whichever program runs it; an older driver tells only of this process's own capture. */
 export function capturesToDisk(handle: number): boolean {
-  const state = capture.captureState(handle);
+  const state = insist(() => capture.captureState(handle));
   return state ? state.kind === "disk" : (capture.ddStatus(handle)?.running ?? false);
 }
 
@@ -235,7 +235,7 @@ export function startAlone(
     const { mac } = unit.info;
     const isFree = !lock.ours(mac) && lock.take(mac);
     try {
-      const kind = capture.captureState(handle)?.kind;
+      const kind = insist(() => capture.captureState(handle))?.kind;
       if (isFree && kind === "memory") capture.memStop(handle);
       // It would throw away frames on their way to the memory capture of whoever holds the lock. A
       // mirror loses some as well, but over a full ring this capture would get none at all.

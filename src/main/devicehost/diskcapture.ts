@@ -12,6 +12,7 @@ import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import { captureMetadata, countAnew } from "./capturetexts.ts";
 import { captureBegan, followCapture } from "./diskrun.ts";
@@ -55,7 +56,8 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (handle === null) return { error: wording("capture engine not available (KelvaneAPI.dll)") };
   const owner = memcapture.streamOwner(entry);
   // The settings below would reach the frames of whoever reads them now.
-  if (owner && capture.captureState(handle)?.kind === "memory") return refused(entry, owner);
+  const state = insist(() => capture.captureState(handle));
+  if (owner && state?.kind === "memory") return refused(entry, owner);
 
   // The library would end it, whichever program's it is.
   if (!entry.ownCapture?.runs && memcapture.capturesToDisk(handle)) {
@@ -68,13 +70,13 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   await capture.ddFinish(handle);
   followCapture(entry, capture.ddStatus(handle));
   countAnew(entry);
-  if (!capture.ddConfigure(handle, engineConfig(config))) {
+  if (!insist(() => capture.ddConfigure(handle, engineConfig(config)))) {
     endCapture(entry, handle);
     return { error: wording("configuration rejected") };
   }
   // The configuration settles what the texts describe, and the start creates the first file.
   nameFiles(entry, handle, config);
-  capture.captureStatsEnabled(handle, config.stats !== false);
+  insist(() => capture.captureStatsEnabled(handle, config.stats !== false));
   if (entry.info.tenG) recordBursts(entry, handle, config.microburst === true);
 
   await tunnelend.pause(entry, wording("capture"));
@@ -169,7 +171,8 @@ function engineConfig(config: DiskCapture): Parameters<typeof capture.ddConfigur
 
 function nameFiles(entry: UnitEntry, handle: number, config: DiskCapture): void {
   try {
-    if (capture.captureMetadataSet(handle, captureMetadata(entry, handle, config))) return;
+    const texts = captureMetadata(entry, handle, config);
+    if (insist(() => capture.captureMetadataSet(handle, texts))) return;
     const needed = META_DRIVER.join(".");
     console.log(
       `[capture metadata refused by the driver (${driverOf(entry)}; it needs ${needed}) - the files will not say what took them]`,
@@ -181,7 +184,7 @@ function nameFiles(entry: UnitEntry, handle: number, config: DiskCapture): void 
 
 /** The setting stays in the driver, so it is made at every start. */
 function recordBursts(entry: UnitEntry, handle: number, wanted: boolean): void {
-  const answer = capture.captureMicroburstSet(handle, wanted);
+  const answer = insist(() => capture.captureMicroburstSet(handle, wanted));
   ownOf(entry).mbOn = wanted && answer === 0;
   if (wanted && answer !== 0) {
     console.log(
