@@ -6,7 +6,6 @@ import { openLog, teeConsole } from "./log.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvane-log-"));
 const path = join(folder, "manager.log");
-const LARGEST = 2_097_152;
 
 afterAll(() => rmSync(folder, { recursive: true }));
 beforeEach(() => {
@@ -14,29 +13,28 @@ beforeEach(() => {
   teeConsole();
 });
 
-test("a log over 2 MiB starts anew, a smaller one goes on", () => {
-  writeFileSync(path, "x".repeat(LARGEST));
-  openLog(folder, "1.2.3");
-  expect(readFileSync(path, "utf8").slice(LARGEST)).toMatch(/Z \[manager 1\.2\.3 started\]\n$/);
-
-  writeFileSync(path, "x".repeat(LARGEST + 1));
+test("a start goes on in the log of the run before", () => {
+  writeFileSync(path, "why it went wrong\n");
   openLog(folder, "1.2.3");
   console.log("[host]", { a: 1 }, 2, null);
-  const lines = readFileSync(path, "utf8").split("\n");
-  expect(lines).toHaveLength(3);
-  expect(lines[1]).toMatch(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z \[host\] \{"a":1\} 2 null$/);
+  const [before, start, line] = readFileSync(path, "utf8").split("\n");
+  expect(before).toBe("why it went wrong");
+  expect(start).toMatch(/Z \[manager 1\.2\.3 started\]$/);
+  expect(line).toMatch(/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z \[host\] \{"a":1\} 2 null$/);
 });
 
-test("a run of months keeps its newest lines", () => {
+test("months keep their newest lines, also over many starts", () => {
   rmSync(path);
-  openLog(folder, "1.2.3");
   const filler = "x".repeat(1024 * 1024);
-  for (let number = 1; number <= 40; number++) console.log(number, filler);
+  for (let number = 1; number <= 40; number++) {
+    if (number % 7 === 1) openLog(folder, "1.2.3");
+    console.log(number, filler);
+  }
   const lines = readFileSync(path, "utf8").trimEnd().split("\n");
-  expect(lines.length).toBeGreaterThan(6);
-  expect(lines.length).toBeLessThan(17);
-  const numbers = lines.map((line) => Number(line.split(" ", 2)[1]));
-  expect(numbers).toEqual(lines.map((_, place) => 41 - lines.length + place));
+  const numbers = lines.map((line) => Number(line.split(" ", 2)[1])).filter(Boolean);
+  expect(numbers.length).toBeGreaterThan(6);
+  expect(numbers.length).toBeLessThan(17);
+  expect(numbers).toEqual(numbers.map((_, place) => 41 - numbers.length + place));
 });
 
 test("without a usable file the console goes on alone", () => {

@@ -1,14 +1,11 @@
 /** The one log of all processes, and the marks of a timed start. */
 
-import { appendFileSync, mkdirSync, readFileSync, statSync, truncateSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { replaceFile } from "../../core/basics/tempfiles.ts";
 
-const MEBIBYTE = 1024 * 1024;
-/** A start begins a larger log anew. */
-const LARGEST = 2 * MEBIBYTE;
-/** A run may last for months, and a generator's page alone makes for some 17 MB a day. */
-const LARGEST_IN_RUN = 16 * MEBIBYTE;
+/** In bytes. A run may last for months, and a generator's page alone makes for some 17 MB a day. */
+const LARGEST = 16 * 1024 * 1024;
 
 /** When this process was created: what every start-up mark counts from, ms since the epoch. */
 export const T0 = Math.round(performance.timeOrigin);
@@ -39,14 +36,14 @@ function append(line: readonly unknown[]): void {
     const text = Buffer.from(`${new Date().toISOString()} ${texts.join(" ")}\n`);
     appendFileSync(logPath, text);
     written += text.length;
-    if (written > LARGEST_IN_RUN) keepNewest(logPath);
+    if (written > LARGEST) keepNewest(logPath);
   } catch {
     // That line is missing; the console has it.
   }
 }
 
 function keepNewest(path: string): void {
-  written = LARGEST_IN_RUN / 2; // counted on, also when the file cannot be replaced
+  written = LARGEST / 2; // counted on, also when the file cannot be replaced
   const lines = readFileSync(path);
   replaceFile(path, lines.subarray(lines.indexOf("\n", lines.length - written) + 1));
 }
@@ -54,9 +51,7 @@ function keepNewest(path: string): void {
 export function openLog(folder: string, version: string): void {
   try {
     const path = join(folder, "manager.log");
-    const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
-    if (size > LARGEST) truncateSync(path);
-    written = size > LARGEST ? 0 : size;
+    written = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
     logPath = path;
     console.log(`[manager ${version} started]`);
   } catch {
