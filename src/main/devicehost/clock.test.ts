@@ -30,8 +30,10 @@ test("the host's clock goes out as the system's, the GPS without a time", async 
   expect(await timingTimeFor("gps")).toEqual({ source: 2, sec: 0, nsec: 0 });
 });
 
-test("a name of blanks is no server", async () => {
+test("a name of blanks is no server, and one that nobody has is not found", async () => {
   await expect(timingTimeFor("ntp", { host: "  " })).rejects.toThrow("no NTP server given");
+  // no question to a network: such a name cannot be
+  await expect(timingTimeFor("ntp", { host: "a..b" })).rejects.toThrow("no such server was found");
 });
 
 const port123 = await canServe();

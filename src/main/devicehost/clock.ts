@@ -72,6 +72,12 @@ export async function timingTimeFor(source: unknown, options?: TimeOptions): Pro
   }
 }
 
+/** By the system's word for why it has no address for a name. */
+const UNFOUND: ReadonlyMap<string, string> = new Map([
+  ["ENOTFOUND", wording("no such server was found")],
+  ["EAI_AGAIN", wording("the server's name cannot be looked up without a network")],
+]);
+
 /** Asks an SNTP server for its time, once. */
 export async function sntpQuery(
   server: string,
@@ -85,7 +91,11 @@ export async function sntpQuery(
     });
     return Promise.race([work, silent]).finally(() => silence.abort());
   };
-  const { address } = await inTime(lookup(server, { family: 4 }));
+  const { address } = await inTime(lookup(server, { family: 4 })).catch(
+    ({ code = "", message }: NodeJS.ErrnoException) => {
+      throw new Error(UNFOUND.get(code) ?? message);
+    },
+  );
   // A second that the answer lay unread is a second that the unit's clock is slow.
   return withoutReadings(async () => {
     const socket = createSocket("udp4");
