@@ -43,6 +43,14 @@ function readKey(): Buffer {
   return key;
 }
 
+export function hasKey(): boolean {
+  try {
+    return readKey().length > 0;
+  } catch {
+    return false;
+  }
+}
+
 export const isSealed = (name: string) => /\.kvf$/i.test(name);
 
 export function seal(plain: Uint8Array): Buffer {

@@ -321,7 +321,7 @@ export interface BridgeMethods {
   fwBundled(type: number | null, kind: string): FirmwareImage | null;
   fwBundledList(type: number | null, kind: string, role?: string): FirmwareImage[];
   fwPick(): string | null;
-  fwStart(id: number, file: string, kind: number): boolean;
+  fwStart(id: number, file: string, kind: number): boolean | Refused;
   fwProgress(id: number): UpdateProgress | null;
   recoveryBoot(file: string): number;
 

@@ -3,11 +3,15 @@
 import { isUpdatedHere } from "../../core/shared/devices.ts";
 import { messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import { wording } from "../../core/shared/wording.ts";
 import * as firmware from "../firmware.ts";
 import * as fwseal from "../fwseal.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 
 const WATCH_MS = 1000;
+
+const NO_KEY = { error: wording("this image is sealed, and its key is missing here") };
+const NOT_OPENED = { error: wording("this image is sealed with another key, or was altered") };
 
 export function firmwareHandlers({ shell, host, devices }: AppContext) {
   /** The opened image that is being written to each unit. */
@@ -66,7 +70,7 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
 
     async fwStart(id, file, kind) {
       const image = plainFile(file, "fw");
-      if (image === null) return false;
+      if (image === null) return fwseal.hasKey() ? NOT_OPENED : NO_KEY;
       const started = (await host.capCall(id, "fwUpdateStart", [image, kind])) === true;
       if (started && image !== file) remember(id, image);
       else if (image !== file) fwseal.release(image);

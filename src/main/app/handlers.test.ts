@@ -207,17 +207,24 @@ describe("a sealed firmware image", () => {
     expect(calls.at(-1)).toEqual({ id: 0, op: "recoveryBoot", args: ["/a/plain.img"] });
   });
 
-  it("reaches no unit when it was altered", async () => {
+  it("reaches no unit when it was altered or its key is missing", async () => {
     const log = vi.spyOn(console, "log").mockImplementation(() => {});
     const bytes = readFileSync(sealed);
     bytes.writeUInt8(bytes.readUInt8(40) ^ 1, 40);
     writeFileSync(sealed, bytes);
-    expect(await handlers().fwStart(7, sealed, 2)).toBe(false);
+    expect(await handlers().fwStart(7, sealed, 2)).toEqual({
+      error: "this image is sealed with another key, or was altered",
+    });
     expect(await handlers().recoveryBoot(sealed)).toBe(-3);
+    rmSync(process.env.KELVANE_FIRMWARE_KEY ?? "");
+    expect(await handlers().fwStart(7, sealed, 2)).toEqual({
+      error: "this image is sealed, and its key is missing here",
+    });
     expect(calls).toEqual([]);
     expect(log.mock.calls.map(([line]) => line.split(":")[0])).toEqual([
       `[fw] ${sealed}`,
       `[recovery] ${sealed}`,
+      `[fw] ${sealed}`,
     ]);
     log.mockRestore();
   });

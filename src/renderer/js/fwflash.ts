@@ -87,8 +87,9 @@ async function update(options: FlashOptions): Promise<FlashResult> {
 
   const ident = restart ? await unstoredType(deviceId) : null;
   progress(0);
-  if (!(await asked(kelvane.fwStart(deviceId, path, kind === "fpga" ? 2 : 1)))) {
-    say("refused", "bad");
+  const started = await asked(kelvane.fwStart(deviceId, path, kind === "fpga" ? 2 : 1));
+  if (started !== true) {
+    say(started ? started.error : "refused", "bad");
     return { ok: false, ret: RESULT.FAILED, rebooted: false };
   }
   // the flash is erased first, for half a minute in which the bar stands still
