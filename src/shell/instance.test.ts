@@ -14,7 +14,7 @@ const program = join(folder, "instance.mjs");
 beforeAll(async () => {
   const contents = `import { claimInstance } from "./src/shell/instance.ts";
     const launch = { argv: ["manager", process.argv[3]], cwd: process.cwd() };
-    process.send({ first: await claimInstance(process.argv[2], launch, (taken) => process.send(taken)) });
+    process.send({ first: await claimInstance(process.argv[2], launch, (taken) => { process.send(taken); return ""; }) });
     process.on("message", () => process.exit());`;
   await build({
     stdin: { contents, resolveDir: appRoot() },

@@ -11,6 +11,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { privateFolder } from "../core/basics/tempfiles.ts";
 import type { Launch } from "./shell.ts";
 
+/** What else there is to say to who started the program again follows it. */
 const ACCEPTED = "accepted";
 /** An instance that is there but does not answer keeps nobody waiting longer. */
 const PATIENCE_MS = 900;
@@ -24,7 +25,7 @@ const LONGEST_TURN_MS = 5000;
 export async function claimInstance(
   folder: string,
   launch: Launch,
-  onLaunch: (launch: Launch) => void,
+  onLaunch: (launch: Launch) => string,
 ): Promise<boolean> {
   const address = addressIn(folder);
   for (;;) {
@@ -60,11 +61,10 @@ function listen(address: string): Promise<Server | null> {
   });
 }
 
-function serve(server: Server, onLaunch: (launch: Launch) => void): void {
+function serve(server: Server, onLaunch: (launch: Launch) => string): void {
   server.on("connection", async (socket) => {
     try {
-      onLaunch(JSON.parse(await textOf(socket)) as Launch);
-      socket.end(ACCEPTED);
+      socket.end(ACCEPTED + onLaunch(JSON.parse(await textOf(socket)) as Launch));
     } catch {
       socket.destroy();
     }
@@ -93,7 +93,10 @@ function handOver(address: string, launch: Launch): Promise<HandOver> {
     socket.on("connect", () => {
       socket.end(JSON.stringify(launch));
       textOf(socket).then(
-        (text) => answer(text === ACCEPTED ? "taken" : "ended"),
+        (text) => {
+          if (text.length > ACCEPTED.length) console.error(text.slice(ACCEPTED.length));
+          answer(text.startsWith(ACCEPTED) ? "taken" : "ended");
+        },
         () => answer("ended"),
       );
     });

@@ -16,9 +16,9 @@ export interface Shell {
   readonly locale: string;
   /**
    * Whether this is the only instance of this user. When it is not, the running one has been given
-   * this command line, and the process should end.
+   * this command line, and the process should end. What the running one answers stands on the terminal.
    */
-  claimInstance(onLaunch: (launch: Launch) => void): Promise<boolean>;
+  claimInstance(onLaunch: (launch: Launch) => string): Promise<boolean>;
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** An A4 document, its margins those of the page's own style sheet. Rejects when printing fails. */
   printPdf(html: string, furniture: { header: string; footer: string }): Promise<Uint8Array>;

@@ -31,6 +31,9 @@ export function ownLine(argv: readonly string[]): readonly string[] {
   return address < 0 ? argv : argv.slice(0, address + 1);
 }
 
+/** Whether every unit has its Diagnostic page. */
+export const isDiagnostic = ({ argv }: Launch) => argv.includes("--diagnostic");
+
 /** Running from the source tree alone is no reason to hand out developer tools. */
 export function isDeveloper(argv: readonly string[]): boolean {
   return argv.some(

@@ -1,6 +1,7 @@
 /** Every call of the page: unpacked by its route, and given to who answers it. */
 
 import { type AppMethod, BRIDGE, type BridgeMethod } from "../../core/shared/bridge.ts";
+import { isDiagnostic } from "./args.ts";
 import type { AppContext, AppHandlers } from "./context.ts";
 import { askHost } from "./hosthandlers.ts";
 
@@ -8,7 +9,7 @@ export function createAnswers(
   context: AppContext,
   handlers: AppHandlers,
 ): (method: string, payload: unknown) => unknown {
-  const diagnostic = context.shell.launch.argv.includes("--diagnostic");
+  const diagnostic = isDiagnostic(context.shell.launch);
   return (method, payload) => {
     if (!Object.hasOwn(BRIDGE, method)) throw new Error(`no such method: ${method}`);
     const route = BRIDGE[method as BridgeMethod];

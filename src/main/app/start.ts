@@ -11,7 +11,7 @@ import type { ShellWindow } from "../../shell/shell.ts";
 import { HOST_ENV, LAST_WRITE_MS } from "../devicehost/messages.ts";
 import * as fwseal from "../fwseal.ts";
 import * as netadapter from "../netadapter.ts";
-import { importArg, isHandoff, ownLine } from "./args.ts";
+import { importArg, isDiagnostic, isHandoff, ownLine } from "./args.ts";
 import { createAnswers } from "./calls.ts";
 import type { AppContext } from "./context.ts";
 import { appHandlers } from "./handlers.ts";
@@ -26,6 +26,9 @@ const WRITE_CHECK_MS = 500;
 const LASTING_MS = 60_000;
 const BROKE_TWICE =
   "The window's browser ended twice within a minute. The Manager ends too, and stops its captures in order.";
+
+const NOT_DIAGNOSTIC =
+  "The Manager is open without its Diagnostic page: close it first, then start it with --diagnostic.";
 
 export async function start(): Promise<void> {
   teeConsole();
@@ -42,9 +45,11 @@ export async function start(): Promise<void> {
   const isFirst = await shell.claimInstance((launch) => {
     showWindow().catch(fail);
     const request = importArg(launch);
-    if (!request) return;
-    pendingImport = request;
-    push("onPktgenImport", {});
+    if (request) {
+      pendingImport = request;
+      push("onPktgenImport", {});
+    }
+    return isDiagnostic(launch) && !isDiagnostic(shell.launch) ? NOT_DIAGNOSTIC : "";
   });
   if (!isFirst) process.exit(0);
   mark("main evaluated");

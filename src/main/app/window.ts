@@ -6,7 +6,7 @@ import { appRoot } from "../../core/basics/approot.ts";
 import type { BridgeValues } from "../../core/shared/bridge.ts";
 import { shownVersion } from "../../core/shared/versions.ts";
 import type { Shell, ShellWindow } from "../../shell/shell.ts";
-import { isDeveloper, switchValue } from "./args.ts";
+import { isDeveloper, isDiagnostic, switchValue } from "./args.ts";
 import { mark, T0, TIMING } from "./log.ts";
 
 export interface WindowDuties {
@@ -36,7 +36,7 @@ export function createWindow(
   { copiedChanges, answer, loaded, closed, broke }: WindowDuties,
 ): Promise<ShellWindow> {
   const { argv } = shell.launch;
-  const diagnostic = argv.includes("--diagnostic");
+  const diagnostic = isDiagnostic(shell.launch);
   const values: BridgeValues = {
     appVersion: shownVersion(version),
     osLocale: shell.locale,
