@@ -195,7 +195,10 @@ test("a second start ends at once and brings the window back; a capture on its l
   const second = await manager.startAgain(["--to-packet-view", "one.pcap"], folder);
   expect(second).toMatchObject({ code: 0, output: "" });
   const diagnostic = await manager.startAgain(["--diagnostic"]);
-  expect(diagnostic).toMatchObject({ code: 0, output: expect.stringMatching(/close it first/) });
+  expect(diagnostic).toMatchObject({
+    code: 0,
+    output: expect.stringMatching(/close the open one first/),
+  });
   // Within a second on an idle machine; on a busy one, measured by what Node alone takes there.
   const startedAt = Date.now();
   execFileSync(process.execPath, ["-e", "0"]);

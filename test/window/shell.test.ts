@@ -398,6 +398,12 @@ it("leaves in sight why Wireshark was not opened", async () => {
   await sleep(100);
   expect(await text(note)).toBe("Choose at least two capture files");
   expect(w.calls.filter(({ method }) => method === "wiresharkMerge")).toHaveLength(1);
+
+  const error = "Wireshark was not found on this machine";
+  w.answers.wiresharkMerge = () => ({ error, file: "/both.pcapng" });
+  await w.page.click(".pieces .actions button:last-child");
+  await w.answered();
+  expect(await text(note)).toBe(`${error}. The merged captures are in /both.pcapng`);
 });
 
 it("makes every page anew for another language, at the same place", async () => {

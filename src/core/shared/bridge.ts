@@ -303,7 +303,8 @@ export interface BridgeMethods {
   wiresharkOpenFrames(
     frames: Pick<GeneratorFrameText, "data" | "tsNs" | "port" | "preamble">[],
   ): Done;
-  wiresharkMerge(): Done | null;
+  /** A refusal with a `file`: the merged captures are there, but Wireshark did not open them. */
+  wiresharkMerge(): (Done & { file?: string }) | null;
 
   saveReport(
     doc: ReportDocument,

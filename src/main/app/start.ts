@@ -28,7 +28,7 @@ const BROKE_TWICE =
   "The window's browser ended twice within a minute. The Manager ends too, and stops its captures in order.";
 
 const NOT_DIAGNOSTIC =
-  "The Manager is open without its Diagnostic page: close it first, then start it with --diagnostic.";
+  "--diagnostic counts only when the Manager starts: close the open one first.";
 
 export async function start(): Promise<void> {
   teeConsole();

@@ -3,7 +3,7 @@
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { existsSync, rmSync } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import { rename, rm, stat, statfs } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { promisify } from "node:util";
 import type { Done } from "../../core/shared/bridge.ts";
@@ -15,7 +15,10 @@ import { openFile } from "./open.ts";
 import { commandFor, hostPrefix } from "./sandbox.ts";
 import { captureFiles } from "./spans.ts";
 
-const LONGEST_MERGE_MS = 600_000;
+/** Whoever looks a burst up has then waited long enough, and gets the first file. */
+const LONGEST_LOOK_MS = 600_000;
+
+const TOO_LONG = wording("Merging the captures takes too long");
 
 const run = promisify(execFile);
 
@@ -31,9 +34,20 @@ export function mergecap(wireshark = wiresharkFound()): string | null {
   return places.find((path) => existsSync(path)) ?? null;
 }
 
+/** Not where the disk cannot tell, as some shares, or where an input has gone: mergecap says that. */
+async function lacksRoom(inputs: readonly string[], output: string, times: number) {
+  try {
+    const sizes = await Promise.all(inputs.map(async (path) => (await stat(path)).size));
+    const { blocks, bavail, bsize } = await statfs(dirname(output));
+    return blocks > 0 && bavail * bsize < times * sizes.reduce((sum, size) => sum + size, 0);
+  } catch {
+    return false;
+  }
+}
+
 /**
- * Answers why not, or an empty text. The last input of a capture that still runs may end within a
- * packet: mergecap calls that a failure when it has merged everything before.
+ * Answers why not, or an empty text. A capture that still runs needs room for itself, and its last file
+ * may end within a packet: mergecap calls that a failure when it has merged everything before.
  */
 async function merge(
   inputs: readonly string[],
@@ -43,10 +57,16 @@ async function merge(
 ): Promise<string> {
   const merger = mergecap(wireshark);
   if (!merger) return wording("mergecap was not found beside Wireshark");
+  if (await lacksRoom(inputs, output, running ? 2 : 1)) {
+    return wording("There is too little room on the disk to merge the captures");
+  }
   // The output may be one of the inputs: it is replaced when all of them have been read.
   const fresh = join(dirname(output), `.${randomUUID()}-${basename(output)}`);
   const [program, ...args] = commandFor(merger, ["-w", fresh, ...inputs]);
-  const merging = run(program, args, { timeout: LONGEST_MERGE_MS, windowsHide: true });
+  const merging = run(program, args, {
+    timeout: running ? LONGEST_LOOK_MS : 0,
+    windowsHide: true,
+  });
   // Nobody would find the half of a large file under its hidden name.
   const abandon = () => {
     merging.child.kill();
@@ -60,7 +80,8 @@ async function merge(
     await rename(fresh, output);
     return "";
   } catch (error) {
-    return saidBy(error) || messageOf(error).trim();
+    const isLate = (error as { killed?: boolean }).killed;
+    return saidBy(error) || (isLate ? TOO_LONG : messageOf(error).trim());
   } finally {
     process.off("exit", abandon);
     await rm(fresh, { force: true });
@@ -72,11 +93,12 @@ const saidBy = (error: unknown) => (error as { stderr?: string }).stderr?.trim()
 const isCutShort = (file: string | undefined, error: unknown) =>
   saidBy(error).includes(`"${file}" appears to have been cut short`);
 
+/** A failure beside a `file` is Wireshark's: the merged captures are there. */
 export async function mergeAndOpen(
   inputs: readonly string[],
   output: string,
   wireshark = wiresharkFound(),
-): Promise<Done<{ file: string }>> {
+): Promise<Done<{ file: string }> & { file?: string }> {
   const error = await merge(inputs, output, wireshark);
   return error ? { error } : opened(output, "", wireshark);
 }

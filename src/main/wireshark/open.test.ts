@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statfsSync,
   statSync,
   truncateSync,
   writeFileSync,
@@ -113,6 +114,16 @@ describe("merging", () => {
     expect(readdirSync(folder).sort()).toEqual(["a.pcapng", "b.pcapng", "mergecap", "wireshark"]);
   });
 
+  it("without Wireshark tells where the merged file is", async () => {
+    recorder("mergecap", 'exec /usr/bin/mergecap "$@"');
+    const [a, both] = [capture("a.pcapng", 1), join(folder, "both.pcapng")];
+    expect(await mergeAndOpen([a, a], both, recorder("tshark"))).toEqual({
+      error: "Wireshark was not found on this machine",
+      file: both,
+    });
+    expect(framesOf(both)).toEqual([1, 1]);
+  });
+
   it("that fails leaves the output as it was", async () => {
     recorder("mergecap", 'echo half > "$2"; echo "  The file is cut short." >&2; exit 2');
     const a = capture("a.pcapng", 1);
@@ -133,7 +144,7 @@ describe("merging", () => {
     await vi.waitUntil(() => existsSync(output), 10_000);
     for (const end of process.listeners("exit")) if (!others.includes(end)) end(0);
     expect(existsSync(output)).toBe(false);
-    expect((await merged).error).toContain("mergecap");
+    expect((await merged).error).toBe("Merging the captures takes too long");
   });
 });
 
@@ -175,6 +186,22 @@ describe("events", () => {
       unmerged: "No space left on device",
     });
     expect(await startedWith()).toEqual(["-r", first, "-Y", "tcp"]);
+  });
+
+  it("are not merged where a capture still needs the room; the user's own merge is", async () => {
+    recorder("mergecap", 'echo merged > "$2"');
+    mkdirSync(join(folder, "tmp"));
+    const first = capture("ring1.pcapng", -60, -50);
+    const second = capture("ring2.pcapng", -20, -10);
+    const { bavail, bsize } = statfsSync(folder);
+    truncateSync(second, Math.floor(0.7 * bavail) * bsize); // takes none of it
+    expect(await openEvents(span(-15, 0), wireshark)).toEqual({
+      ok: true,
+      file: first,
+      unmerged: "There is too little room on the disk to merge the captures",
+    });
+    const both = join(folder, "both.pcapng");
+    expect(await mergeAndOpen([first, second], both, wireshark)).toEqual({ ok: true, file: both });
   });
 
   it("that no file holds are reported", async () => {

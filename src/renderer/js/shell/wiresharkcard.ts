@@ -77,7 +77,7 @@ export const wiresharkCard = perLanguage(() => {
       action(
         "Merge captures…",
         "Two or more captures merged by time and opened in Wireshark: two Kelvanes on GPS time, and the time each frame took from one to the other",
-        () => kelvane.wiresharkMerge(),
+        merge,
       ),
     ),
     note,
@@ -123,6 +123,13 @@ async function change(key: WiresharkPiece, installed: boolean): Promise<void> {
   } catch (error) {
     say(messageOf(error), true);
   }
+}
+
+async function merge(): Promise<Done | null> {
+  const answer = await kelvane.wiresharkMerge();
+  if (!answer?.error || !answer.file) return answer;
+  const { error, file } = answer;
+  return { error: t("{error}. The merged captures are in {file}", { error: t(error), file }) };
 }
 
 async function opening(ask: () => Promise<Done | null>): Promise<void> {
