@@ -3,6 +3,7 @@
 import { FPGA_DETECTOR, FPGA_SUMMARY } from "../../../core/shared/bitstreams.ts";
 import type { DetectorStatus, MicroburstReading } from "../../../core/shared/microburst.ts";
 import { BOTH } from "../../../core/shared/ports.ts";
+import type { Reading } from "../../../core/shared/reading.ts";
 import { EDGE_LAG, HistoryChart } from "../chart/historychart.ts";
 import { TICK_MS } from "../chart/surface.ts";
 import { t } from "../i18n.ts";
@@ -136,7 +137,7 @@ export function createMicrobursts(context: PageContext): Page {
     durations.renderHistLine(port, 0);
   }
 
-  function takeStatus(port: DetectorPort, now: number, status: DetectorStatus): void {
+  function takeStatus(port: DetectorPort, reading: Reading, status: DetectorStatus): void {
     const { enabled, bytesPerClock, windowScale = 1 } = status;
     const watching = port.wanted ?? enabled;
     if (watching !== port.watching) {
@@ -155,7 +156,7 @@ export function createMicrobursts(context: PageContext): Page {
       const control = switches[port.index];
       if (control) switchInput(control).checked = enabled;
     }
-    timelines[port.index]?.takeStatus(now, status);
+    timelines[port.index]?.takeStatus(reading, status);
   }
 
   function takeSeconds(port: DetectorPort, now: number, reading: MicroburstReading): void {
@@ -230,7 +231,7 @@ export function createMicrobursts(context: PageContext): Page {
       const now = reading.at / 1000;
       for (const port of ports) {
         const status = reading.microburst?.[port.index];
-        if (status) takeStatus(port, now, status);
+        if (status) takeStatus(port, reading, status);
         takeSeconds(port, now, reading);
         const written = reading.ring?.written[port.index];
         if (!tellsSeconds && written !== undefined) alertOf(port.takeWritten(written));

@@ -1,6 +1,7 @@
 /** A port's bandwidth over each second, against the busiest stretch within it. */
 
 import type { DetectorStatus } from "../../../../core/shared/microburst.ts";
+import type { Reading } from "../../../../core/shared/reading.ts";
 import { captureRuns } from "../../capturestrip.ts";
 import { HistoryChart, type HistorySeries } from "../../chart/historychart.ts";
 import { createLegend } from "../../chart/legend.ts";
@@ -79,10 +80,10 @@ export function createTimeline(context: PageContext, port: DetectorPort, onRate:
       legend.refresh();
     },
 
-    takeStatus(now: number, status: DetectorStatus): void {
+    takeStatus({ at, microburstAt = at }: Reading, status: DetectorStatus): void {
       if (sumFeed) return;
       const { windowPct = [0, status.peakPct, 0] } = status;
-      chart.push(now, [port.bandwidthPercent(now, status), ...windowPct]);
+      chart.push(at / 1000, [port.bandwidthPercent(microburstAt / 1000, status), ...windowPct]);
     },
 
     takeSecond({ at, second }: TimedSecond): void {
