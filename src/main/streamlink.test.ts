@@ -220,18 +220,18 @@ test("the stream's bit goes up after an answered read and is held there", () => 
   expect([unit.mask, unit.detectors]).toEqual([0x22, [true, false]]);
 });
 
-test("a stream that is refused once is asked for again", () => {
-  streamBlocks.mockImplementationOnce(() => {
+test("a stream that is refused for a moment loses nothing, and one refused for good is none", () => {
+  const entry = unitEntry();
+  const refused = () => {
     noted(RESULT.FAILED);
-    return null;
-  });
-  streamBlocks.mockImplementation(() => {
-    noted(0);
-    return SUMMARY;
-  });
-  const reading: Reading = { id: 3, at: Date.now() };
-  streamPoll(unitEntry(), reading);
-  expect(reading.stream).toMatchObject({ bytes: SUMMARY.length });
+    vi.advanceTimersByTime(1000);
+    return pass(entry, null).stream;
+  };
+  expect([refused(), refused()]).toEqual([undefined, undefined]);
+  noted(0);
+  expect(pass(entry, SUMMARY).stream).toMatchObject({ bytes: SUMMARY.length });
+  expect(log.mock.calls.flat().join()).not.toContain("1.4.20");
+  expect([1, 2, 3, 4].map(refused).at(-1)).toEqual({ unsupported: true });
 });
 
 test("a watched port says whether its detector is on, though another program switches it", () => {

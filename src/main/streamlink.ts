@@ -10,7 +10,7 @@ import type { Refused } from "../core/shared/bridge.ts";
 import { messageOf } from "../core/shared/failure.ts";
 import type { StreamState } from "../core/shared/microburst.ts";
 import type { Reading } from "../core/shared/reading.ts";
-import { insist } from "./capture/refusals.ts";
+import { patience, wasRefused } from "./capture/refusals.ts";
 import * as capture from "./capture.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
@@ -29,7 +29,9 @@ export interface Drained {
   link?: StreamPicture;
   /** The unit was seen to let its blocks out. */
   on: boolean;
-  /** The driver refused: it is not asked again before then. */
+  /** Told of each answer whether it was a refusal: true once the driver refuses for good. */
+  readonly refuses: (isRefused: boolean) => boolean;
+  /** The driver keeps no blocks: it is not asked again before then. */
   unsupportedUntil: number;
   sectionsWarned: boolean;
 }
@@ -39,6 +41,7 @@ function streamOf(entry: UnitEntry): Drained {
     reader: new StreamLink(),
     bytes: 0,
     on: false,
+    refuses: patience(REFUSED_MS),
     unsupportedUntil: 0,
     sectionsWarned: false,
   };
@@ -47,7 +50,8 @@ function streamOf(entry: UnitEntry): Drained {
 
 /** The bit of the unit's function mask that lets the stream blocks out. */
 export const STREAM_BLOCKS = 0x20;
-const REFUSED_WAIT_MS = 30_000;
+const REFUSED_MS = 3000;
+const UNSUPPORTED_WAIT_MS = 30_000;
 
 export function streamPoll(entry: UnitEntry, reading: Reading): void {
   const { id, fpga, driver } = entry.info;
@@ -65,7 +69,10 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
   }
   const waitUntil = stream.unsupportedUntil;
   if (performance.now() < waitUntil) return;
-  const drained = insist(() => streamDrain(entry));
+  const drained = streamDrain(entry);
+  const isRefused = !drained && wasRefused();
+  // what the driver keeps meanwhile comes with the next answer
+  if (!stream.refuses(isRefused) && isRefused) return;
   if (!drained) {
     // One that answers nothing else either was unplugged: that says nothing about its driver.
     if (!device.fpgaPeek(entry.device, device.REG.FEATURES)) return;
@@ -74,7 +81,7 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
         `[device ${id}: the driver does not keep the stream blocks (it needs 1.4.20) - no statistics or microburst figures until it does]`,
       );
     }
-    stream.unsupportedUntil = performance.now() + REFUSED_WAIT_MS;
+    stream.unsupportedUntil = performance.now() + UNSUPPORTED_WAIT_MS;
     reading.stream = { unsupported: true };
     return;
   }

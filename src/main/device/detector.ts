@@ -1,5 +1,6 @@
 import { CLOCK_NS, WINDOW_CLOCKS } from "../../core/shared/detectorclock.ts";
 import type { DetectorStatus, SecondSummary } from "../../core/shared/microburst.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
 import { versions } from "./registers.ts";
@@ -82,16 +83,16 @@ export function microburstEnable(device: Device, port: number, on: boolean): boo
 
 /** Measures the port against 1 Gb/s or against its own rate; nothing changes on the wire. */
 export function microburstSetRate(device: Device, port: number, force1g: boolean): boolean {
-  const taken = capture.microburstSetRate(device.id, port, force1g);
+  const taken = insist(() => capture.microburstSetRate(device.id, port, force1g));
   if (taken) device.measured1G[force1g ? "add" : "delete"](port);
   return taken;
 }
 
 /** For a unit that may have started anew, and so forgotten it. */
 export function renewDetectorRates(device: Device): void {
-  for (const port of device.measured1G) capture.microburstSetRate(device.id, port, true);
+  for (const port of device.measured1G) microburstSetRate(device, port, true);
 }
 
 export function microburstGetRate(device: Device, port: number) {
-  return capture.microburstGetRate(device.id, port);
+  return insist(() => capture.microburstGetRate(device.id, port));
 }

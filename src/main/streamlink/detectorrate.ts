@@ -1,6 +1,7 @@
 /** The rate that a port's microburst detector measures against. */
 
 import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "../devicehost/entry.ts";
 
@@ -25,7 +26,7 @@ export function detectorRate(
   const now = performance.now();
   if (now - askedAt[port] > RATE_KEPT_MS) {
     askedAt[port] = now;
-    isGigabit[port] = capture.microburstGetRate(entry.info.id, port)?.is1g;
+    isGigabit[port] = insist(() => capture.microburstGetRate(entry.info.id, port))?.is1g;
   }
   return isGigabit[port];
 }
