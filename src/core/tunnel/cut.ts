@@ -12,6 +12,7 @@ import { FPGA_TUNNEL_CUT } from "../shared/bitstreams.ts";
 import { PORT_SLOTS } from "../shared/counters.ts";
 import { wording } from "../shared/wording.ts";
 import { parseMac } from "./addresses.ts";
+import { REFUSED } from "./endpoint.ts";
 import { cutNow, recallable } from "./kinds.ts";
 import { type CutStage, capturedElsewhere, type EndpointUnit, type Port, type Run } from "./run.ts";
 
@@ -73,9 +74,10 @@ export function hwApply(run: Run, port: Port): void {
     hw.cutting = settings?.enabled === true;
     hw.uncut = hw.cutting ? framesBehind(run, port) : null;
     if (hw.cutting) port.lastCut = cutNow(port);
-    run.error = null;
+    if (run.error !== REFUSED) run.error = null;
   } else {
     // The stage goes on as it was.
+    port.behind ||= set === false;
     run.error = wording(
       set === null ? "this device cannot de-tunnel" : "the device refused the de-tunnelling",
     );

@@ -1,5 +1,6 @@
 /** The endpoint that newer units run by themselves, in the place of the service here. */
 
+import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { hasHandle } from "../memcapture.ts";
 import { versionAtLeast } from "../shared/versions.ts";
@@ -13,7 +14,7 @@ function isAtLeast({ info }: EndpointUnit, firmware: readonly number[], fpga: nu
 export const answersArp = (unit: EndpointUnit) => isAtLeast(unit, [0, 2, 5, 6], 449);
 export const answersPing = (unit: EndpointUnit) => isAtLeast(unit, [0, 2, 5, 7], 450);
 
-const REFUSED = wording("the device refused the endpoint");
+export const REFUSED = wording("the device refused the endpoint");
 const NO_ADDRESS = new Uint8Array(4);
 
 /**
@@ -24,9 +25,12 @@ export function pushEndpoint(run: Run, port: Port): void {
   const { ddHandle } = run.unit;
   if (!hasHandle(ddHandle)) return;
   const { index, enabled, ip } = port;
-  const set = capture.tunnelEndpointSet(ddHandle, index, enabled, ip ?? NO_ADDRESS, vidOf(port));
-  const told = set ? capture.tunnelEndpointGet(ddHandle, index) : null;
-  port.device = told?.enabled === enabled ? told : null;
+  const set = insist(() =>
+    capture.tunnelEndpointSet(ddHandle, index, enabled, ip ?? NO_ADDRESS, vidOf(port)),
+  );
+  const told = set === null ? null : insist(() => capture.tunnelEndpointGet(ddHandle, index));
+  // One that was switched off and goes on answering is still the unit's.
+  port.device = enabled && !(set && told?.enabled) ? null : told;
   if (set === false) run.error = REFUSED;
   else if (run.error === REFUSED) run.error = null;
 }

@@ -3,7 +3,7 @@
  * them, and gives way to everybody else who wants that stream.
  */
 
-import { insist } from "../../main/capture/refusals.ts";
+import { insist, wasRefused } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import { inOrder } from "../basics/inorder.ts";
@@ -63,9 +63,12 @@ export function configure(
 
 export const NEEDS_SPAN = wording("tunnel termination needs SPAN mode");
 
-async function isInline(unit: EndpointUnit): Promise<boolean> {
+/** Null while the unit refuses to tell. */
+async function isInline(unit: EndpointUnit): Promise<boolean | null> {
   const handle = await memcapture.ddHandleOf(unit);
-  return handle !== null && capture.featuresGet(handle)?.InlineMode === 1;
+  if (handle === null) return false;
+  const features = insist(() => capture.featuresGet(handle));
+  return !features && wasRefused() ? null : features?.InlineMode === 1;
 }
 
 const LAST_VLAN = 4094;
@@ -142,7 +145,8 @@ async function change(run: Run, port: Port, config: EndpointConfig): Promise<voi
   if (port.enabled && String(port.ip) !== before) switchOn(run, port);
   if (answersArp(unit)) await memcapture.ddHandleOf(unit);
   // A self test or stability bench would count what the unit announces: its end is waited for.
-  if (port.enabled && generatorIsTaken(run)) port.behind = true;
+  const isToWait = port.enabled && (generatorIsTaken(run) || (await isInline(unit)) === null);
+  if (isToWait) port.behind = true;
   else bringInLine(run, port);
   if (!run.ports.some(({ enabled }) => enabled)) await disarm(run);
 }
@@ -187,7 +191,9 @@ async function tick(run: Run): Promise<void> {
   // The timer was stopped while this waited for the stream.
   if (!run.timer || generatorIsTaken(run)) return;
   const behind = run.ports.filter(isLeftBehind);
-  if ((behind.length > 0 || announces(run)) && (await isInline(unit))) {
+  const inline = (behind.length > 0 || announces(run)) && (await isInline(unit));
+  if (inline === null) return;
+  if (inline) {
     // Another program has joined the ports. Not waited for: the end waits for this.
     run.error = NEEDS_SPAN;
     for (const { index } of run.ports) void configure(unit, index, { enabled: false });

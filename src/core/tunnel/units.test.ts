@@ -101,13 +101,19 @@ test("a unit that answers by itself is left to it", async () => {
   expect(told()).toMatchObject({ announcements: 0, replies: 0, echoes: 0 });
 });
 
-test("an endpoint that the unit refuses is offered to it again", async () => {
+test("an endpoint that the unit refuses is offered to it again, and one that it will not end is told", async () => {
   await open(450);
-  simFail("tap", "SetTunnelEndpoint", -1, 1);
-  const { error } = await set({ enabled: true, ip: ENDPOINT_IP });
-  expect(error).toBe("the device refused the endpoint");
+  const refused = "the device refused the endpoint";
+  simFail("tap", "SetTunnelEndpoint", -1, 3);
+  expect((await set({ enabled: true, ip: ENDPOINT_IP })).error).toBe(refused);
   await until(() => told().device?.enabled);
   expect(tunnelend.status(unit)).toMatchObject({ error: null, ports: [{ announcements: 0 }, {}] });
+
+  simFail("tap", "SetTunnelEndpoint", -1, 3);
+  const off = { enabled: false, device: { enabled: true } };
+  expect(await set({ enabled: false })).toMatchObject({ error: refused, ports: [off, {}] });
+  expect((await set({ enabled: false })).error).toBeNull();
+  expect(capture.tunnelEndpointGet(unit.ddHandle ?? -1, 0)?.enabled).toBe(false);
 });
 
 test("what did not leave is not counted", async () => {

@@ -99,7 +99,8 @@ export function createTunnel(context: PageContext): Page {
       const shown = cards[p];
       if (!shown) continue;
       shown.off.hidden = isOn;
-      const why = port?.yields ?? (port?.hw.armed ? told?.error : null);
+      const goesOn = port?.hw.armed || port?.device?.enabled;
+      const why = port?.yields ?? (goesOn ? told?.error : null);
       shown.off.say(t(why ?? "off"), why ? "warn" : null);
       shown.lines.hidden = !isOn;
       if (!told || !port || !isOn) continue;

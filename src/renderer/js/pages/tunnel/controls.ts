@@ -134,7 +134,7 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
     const isOpen = document.activeElement === list;
     const follows = status?.enabled && !held && !isOpen;
     const pick = follows ? (status.pick ?? AUTO) : list.value || settings.pick;
-    const options = pickOptions(status?.kinds ?? [], pick);
+    const options = pickOptions(status?.kinds ?? [], pick, status?.hw.armed);
     // New counts would close a list that the user holds open; a new kind has to show.
     const isNew = options.some(([value], place) => list.options[place]?.value !== value);
     if (!isOpen || isNew) setOptions(list, options, pick);

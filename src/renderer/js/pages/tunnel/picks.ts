@@ -13,21 +13,25 @@ import type { Option } from "../../ui.ts";
 
 const IPV6 = 0x86dd;
 
-/** The kinds that have arrived, the names of the others, and the choice, should it be neither. */
-export function pickOptions(kinds: readonly TunnelKind[], pick: string): Option[] {
+/**
+ * The kinds that have arrived, the names of the others, and the choice, should it be neither. It may be at
+ * work all the same: behind a filter, the tunnel of an earlier run is taken up unseen.
+ */
+export function pickOptions(
+  kinds: readonly TunnelKind[],
+  pick: string,
+  isAtWork = false,
+): Option[] {
   const isSeen = (name: string) => kinds.some(({ encap }) => encap === name);
   const options: Option[] = [
     [AUTO, "Auto — the first one seen"],
     ...kinds.map((kind): Option => [kind.key, labelOf(kind, kinds)]),
     ...ENCAPSULATIONS.filter((name) => !isSeen(name)).map((name): Option => [BY_NAME + name, name]),
   ];
-  if (!options.some(([value]) => value === pick)) options.push([pick, pickText(pick)]);
-  return options;
-}
-
-function pickText(pick: string): string {
+  if (options.some(([value]) => value === pick)) return options;
   const encap = pickedEncap(pick);
-  return pick.startsWith(BY_NAME) ? encap : withAside(encap, t("waiting"));
+  const isNamed = pick.startsWith(BY_NAME) || isAtWork;
+  return [...options, [pick, isNamed ? encap : withAside(encap, t("waiting"))]];
 }
 
 export function labelOf(kind: TunnelKind, kinds: readonly TunnelKind[]): string {
