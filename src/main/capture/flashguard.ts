@@ -11,6 +11,7 @@ import { RESULT } from "../../core/shared/results.ts";
 import { CHANGES } from "./calllog.ts";
 import { macText } from "./convert.ts";
 import { type Functions, type Native, noted, OPTIONAL, REQUIRED } from "./functions.ts";
+import { insist } from "./refusals.ts";
 import { forgetWrite, writeProgress } from "./writeprogress.ts";
 
 const lock = unitLock("flash");
@@ -40,8 +41,10 @@ function saysWriting(id: number): boolean {
   const last = asked.get(id);
   const started = performance.now();
   if (last && started < last.until) return last.isWriting;
-  const isWriting =
-    library !== undefined && writeProgress(id, library.fwUpdateProgress).ret === RESULT.AGAIN;
+  const progress = library?.fwUpdateProgress;
+  const says = () => progress && writeProgress(id, progress).ret;
+  // Who has heard nothing of the unit yet cannot tell a refusal in the middle of a write.
+  const isWriting = (last ? says() : insist(says)) === RESULT.AGAIN;
   // A unit that is long in answering would else be asked this before each of its calls.
   const now = performance.now();
   asked.set(id, { until: now + Math.max(ASK_MS, now - started), isWriting });
