@@ -42,7 +42,7 @@ function ask<Answer>(expression: string): Promise<Answer> {
 }
 
 const start = (file: string) =>
-  ask<boolean>(`kelvane.fwStart(${id}, ${JSON.stringify(file)}, ${BITSTREAM})`);
+  ask(`kelvane.fwStart(${id}, ${JSON.stringify(file)}, ${BITSTREAM})`);
 
 /** The plain images among the application's temporary files. */
 const opened = () =>
@@ -55,7 +55,7 @@ test("an altered image is refused before the unit hears of it", async () => {
   bytes.writeUInt8(bytes.readUInt8(5000) ^ 1, 5000);
   const altered = join(units, "altered.bit.kvf");
   writeFileSync(altered, bytes);
-  expect(await start(altered)).toBe(false);
+  expect(await start(altered)).toEqual({ error: expect.stringContaining("was altered") });
   expect(await manager.logged(/\[fw\]/)).toContain(`[fw] ${altered}: `);
   expect(manager.log()).not.toContain("fwUpdateStart");
   expect(opened()).toEqual([]);
