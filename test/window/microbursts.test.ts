@@ -226,7 +226,11 @@ it("leads from a burst to its packets in Wireshark", async () => {
 
   w.answers.wiresharkLiveFilter = () => ({ ok: true });
   const captureState = { kind: "memory", running: true, orphan: false, statsValid: false };
-  await w.push("onSample", reading(0, { at: ++clock, captureState: captureState as never }));
+  const idle = { running: false } as never;
+  await w.push(
+    "onSample",
+    reading(0, { at: ++clock, capture: idle, captureState: captureState as never }),
+  );
   await click();
   await told("Filter sent to the live capture in Wireshark");
   expect(w.calls.findLast(({ method }) => method === "wiresharkLiveFilter")?.args).toEqual([
