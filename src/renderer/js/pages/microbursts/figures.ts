@@ -53,7 +53,8 @@ export function durationText(us: number): string {
   return us < 1e6 ? `${fixed(us / 1e3, 2)} ms` : `${fixed(us / 1e6, 2)} s`;
 }
 
-export function bytesText(bytes: number): string {
+/** In steps of 1000, as the link's rate beside it; file sizes go in steps of 1024. */
+export function decimalBytesText(bytes: number): string {
   if (bytes >= 1e9) return `${fixed(bytes / 1e9, 1)} GB`;
   if (bytes >= 1e6) return `${fixed(bytes / 1e6, 1)} MB`;
   return bytes >= 1e3 ? `${fixed(bytes / 1e3, 1)} kB` : `${Math.round(bytes)} B`;
@@ -70,7 +71,7 @@ export function figureCells(of: Figures, bpc: number): (string | number)[] {
     durationText(dur),
     durationText(of.bursts === 0 ? 0 : clocksToUs(of.satSum) / of.bursts),
     durationText(flat),
-    bytesText(bytes),
+    decimalBytesText(bytes),
     percentText(loadOf(of.bytesSum, of.clocksSum, bpc)),
     percentText(load),
   ];

@@ -5,7 +5,7 @@ import { fixed } from "../../locale.ts";
 import { chartOf, chartsOf, note, type ReportBlock, table } from "../../report.ts";
 import type { createDurations } from "./durations.ts";
 import {
-  bytesText,
+  decimalBytesText,
   durationText,
   isBlind,
   metricVals,
@@ -76,7 +76,7 @@ function senderBlocks({ folds, sampled, unattributed }: CoveredFold, ports: Port
       const { dur, flat, bytes, load } = metricVals(sum, bpc);
       const figures = isBlind(sum)
         ? Array<string>(4).fill("—")
-        : [durationText(dur), durationText(flat), bytesText(bytes), percentText(load)];
+        : [durationText(dur), durationText(flat), decimalBytesText(bytes), percentText(load)];
       return [letter, senderName(sum), sum.bursts, ...figures];
     });
   if (rows.length === 0) return [];
