@@ -171,7 +171,8 @@ export class TsMonitor<Unit extends MonitoredUnit> {
     if (this.gen && this.#genRunning) device.pktgenStop(this.gen.device, 0);
     this.#genRunning = false;
     if (this.latches) {
-      device.fpgaPoke(this.unit.device, REG_TSL_CTRL, [this.#ctrl0 & ~HOLD_TAKEOVER]);
+      const control = this.#ctrl0 & ~HOLD_TAKEOVER;
+      insist(() => device.fpgaPoke(this.unit.device, REG_TSL_CTRL, [control]));
     }
   }
 

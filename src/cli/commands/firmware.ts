@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { startUpdate, updateProgress } from "../../core/flashwrite.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import { wasRefused } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, unitLine, unitRecord } from "../answers.ts";
 import { die, given, needYes, ranged, textOf } from "../args.ts";
@@ -132,10 +133,11 @@ function typeRecord(unit: UnitDescription, ...lines: string[]): Answer {
   const family = capture.familyOf(unit.handle);
   const identifier = capture.identifier(unit.handle);
   const record = capture.typeRecordGet(unit.handle);
+  const none = wasRefused() ? "not available" : "none";
   lines.push(`Device type : ${unit.type}`);
   if (family !== null) lines.push(`Family : 0x${hex2(family)}`);
   if (identifier !== null) lines.push(`Identifier : 0x${hex4(identifier)}`);
-  lines.push(`Type record : ${record === null ? "none" : `0x${hex4(record)}`}`);
+  lines.push(`Type record : ${record === null ? none : `0x${hex4(record)}`}`);
   return report(unit, lines, { type: unit.type, family, identifier, record });
 }
 

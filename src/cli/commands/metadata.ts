@@ -1,3 +1,4 @@
+import { insist, wasRefused } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { brief, obstacleOf, unitLine } from "../answers.ts";
 import { die, textOf } from "../args.ts";
@@ -33,9 +34,9 @@ async function metadata({ opts, words: [word = "set"] }: Call): Promise<Answer> 
     portA: text("porta"),
     portB: text("portb"),
   };
-  if (!capture.captureMetadataSet(unit.handle, texts)) {
+  if (!insist(() => capture.captureMetadataSet(unit.handle, texts))) {
     const refusal =
-      process.platform === "win32"
+      process.platform === "win32" || wasRefused()
         ? "the driver refused the capture metadata"
         : "this platform has no capture metadata (the Windows driver writes it)";
     const error = obstacleOf(unit) ?? refusal;

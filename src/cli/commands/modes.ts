@@ -1,11 +1,12 @@
 import { speedChosen } from "../../core/droppedlink.ts";
+import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
-import { duringCapture, report, undone } from "../answers.ts";
+import { duringCapture, report, told, undone } from "../answers.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { rateWord, TRAFFIC_MODES } from "../labels.ts";
 import { hex2 } from "../output.ts";
-import { pick } from "../units.ts";
+import { pick, type UnitDescription } from "../units.ts";
 
 async function rawframe({ opts, words: [word = "show"] }: Call): Promise<Answer> {
   const noun = "raw frame capture";
@@ -18,7 +19,7 @@ async function rawframe({ opts, words: [word = "show"] }: Call): Promise<Answer>
   } else if (word !== "show") {
     return die("rawframe: show, on or off");
   }
-  const rawFrame = capture.rawFrameGet(unit.handle);
+  const rawFrame = insist(() => capture.rawFrameGet(unit.handle));
   if (rawFrame === null) return undone(unit, noun);
   const state = rawFrame ? "on (preamble and FCS kept, until changed or power-cycled)" : "off";
   return report(unit, [`Raw frame capture : ${state}`], { rawFrame });
@@ -39,7 +40,7 @@ async function speedmode({ opts, words: [word = "show", value] }: Call): Promise
   } else if (word !== "show") {
     return die("speedmode: show, or set [--port A|B] <1g|10g>");
   }
-  const rates = cageRates(unit.handle);
+  const rates = cageRates(unit);
   if (!rates) return undone(unit, noun);
   const lines = rates.map((oneGig, index) => `Port ${letter(index)}: ${rateWord(oneGig)}`);
   if (word === "set") {
@@ -58,11 +59,12 @@ function isOneGig(value: OptionValue): boolean {
 }
 
 /** Whether each cage runs at 1 Gb/s; older units answer for both at once. */
-function cageRates(handle: number): [boolean, boolean] | null {
-  const a = capture.speedMode10G(handle, 0);
-  const b = capture.speedMode10G(handle, 1);
+function cageRates(unit: UnitDescription): [boolean, boolean] | null {
+  const ask = (port: number) =>
+    told(unit, "its ports' speeds", () => capture.speedMode10G(unit.handle, port));
+  const [a, b] = [ask(0), ask(1)];
   if (a !== null && b !== null) return [a, b];
-  const both = capture.speedMode10GAll(handle);
+  const both = capture.speedMode10GAll(unit.handle);
   return both === null ? null : [both, both];
 }
 
@@ -78,7 +80,7 @@ async function mode({ opts, words: [word = "show", value] }: Call): Promise<Answ
   } else if (word !== "show") {
     return die("mode: show, or set --mode capture|generator");
   }
-  const now = capture.trafficMode(unit.handle);
+  const now = insist(() => capture.trafficMode(unit.handle));
   if (!now) return undone(unit, noun);
   const known = TRAFFIC_MODES[now.mode];
   const enables = `function enable mask 0x${hex2(now.mask)}`;

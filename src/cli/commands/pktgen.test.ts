@@ -48,7 +48,7 @@ test("frames leave by their ports as the list has them", async () => {
   const { code, output } = await run("pktgen send --frames 60 --salvos 4 --rate 40 -d 1");
   expect({ code, output }).toEqual({
     code: 0,
-    output: `${GEN}: 4 salvos of 60 in 0.1 s, 60 sent\n`,
+    output: expect.stringMatching(/: 4 salvos of 60 in 0\.\d s, 60 sent\n$/),
   });
   for (const [port, last] of [0x55, 0x66].entries()) {
     const sent = sentFrames("gen", port);
@@ -268,7 +268,7 @@ test("a share of the link holds although a traffic profile was left in the unit"
   await run(`pktgen shape --file ${PAIR} --percent 1 -d 1`);
   expect(await lines("pktgen profile -d 1")).toEqual([expect.stringContaining(": off")]);
   await leaveProfile();
-  simFail("gen", "PktGenSetProfile", -1, 1);
+  simFail("gen", "PktGenSetProfile", -1, -1);
   expect(await run(`pktgen shape --file ${PAIR} --percent 1 -d 1`)).toMatchObject({ code: 1 });
 });
 

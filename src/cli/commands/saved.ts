@@ -1,11 +1,11 @@
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import * as capture from "../../main/capture.ts";
-import { report, undone } from "../answers.ts";
+import { report, told, undone } from "../answers.ts";
 import { die } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
-import { type FeatureField, stateWord } from "../featureblock.ts";
+import { type FeatureField, featuresOf, stateWord } from "../featureblock.ts";
 import { hex } from "../output.ts";
-import { pick } from "../units.ts";
+import { pick, type UnitDescription } from "../units.ts";
 
 const ROWS: readonly [label: string, field: FeatureField][] = [
   ["Transmit CRC errors", "TransmitCrcErrors"],
@@ -37,12 +37,11 @@ async function saved({ opts, words }: Call): Promise<Answer> {
   if (!kept) {
     return undone(unit, "saved configuration to read back (SW firmware 0.2.5.5 or later)");
   }
-  const now = capture.featuresGet(unit.handle) ?? kept;
   const parts = [
-    features(kept, now),
-    typeFilter(unit.handle),
-    fieldFilter(unit.handle),
-    pattern(unit.handle),
+    features(kept, featuresOf(unit)),
+    typeFilter(unit),
+    fieldFilter(unit),
+    pattern(unit),
   ];
   return report(
     unit,
@@ -56,6 +55,9 @@ interface Part {
   facts: object;
   lines: string[];
 }
+
+const ask = <Filter>(unit: UnitDescription, read: (handle: number) => Filter | null) =>
+  told(unit, "its filters", () => read(unit.handle));
 
 const differs = (same: boolean) => (same ? "" : " [now differs]");
 
@@ -96,9 +98,9 @@ function features(kept: DeviceFeatures, now: DeviceFeatures): Part {
 
 const maskText = (mask: bigint) => `0x${hex(mask, 16)}`;
 
-function typeFilter(handle: number): Part {
-  const kept = capture.savedTypeFilterGet(handle);
-  const running = capture.typeFilterGet(handle);
+function typeFilter(unit: UnitDescription): Part {
+  const kept = ask(unit, capture.savedTypeFilterGet);
+  const running = ask(unit, capture.typeFilterGet);
   if (kept === null) {
     return { facts: { typeFilter: null }, lines: ["Packet type filter : none saved"] };
   }
@@ -108,9 +110,9 @@ function typeFilter(handle: number): Part {
   return { facts: { typeFilter: { saved: maskText(kept), now } }, lines };
 }
 
-function fieldFilter(handle: number): Part {
-  const kept = capture.savedFieldFilterGet(handle);
-  const now = capture.fieldFilterGet(handle);
+function fieldFilter(unit: UnitDescription): Part {
+  const kept = ask(unit, capture.savedFieldFilterGet);
+  const now = ask(unit, capture.fieldFilterGet);
   if (!kept) return { facts: { packetFilter: null }, lines: ["Packet filter : none saved"] };
   const { enabled, rec } = kept;
   const same = now !== null && now.enabled === enabled && now.rec.equals(rec);
@@ -123,9 +125,9 @@ function fieldFilter(handle: number): Part {
   };
 }
 
-function pattern(handle: number): Part {
-  const kept = capture.savedDpiGet(handle);
-  const now = capture.dpiGet(handle);
+function pattern(unit: UnitDescription): Part {
+  const kept = ask(unit, capture.savedDpiGet);
+  const now = ask(unit, capture.dpiGet);
   if (!kept) return { facts: { dpi: null }, lines: ["DPI filter : none saved"] };
   const { enabled, mask } = kept;
   const data = kept.data.subarray(0, PATTERN_BYTES);

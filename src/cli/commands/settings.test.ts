@@ -103,9 +103,12 @@ test("the saved configuration marks what runs otherwise", async () => {
   ]);
 
   await run("features set --inline on");
-  expect(await lines("saved")).toContain("\tInline mode : Disabled [now Enabled]");
-  simFail("tap", "GetDeviceFeatures", -1);
-  expect(await lines("saved")).toContain("\tInline mode : Disabled");
+  for (const question of ["GetDeviceFeatures", "GetSavedPacketsTypeFilterMask"]) {
+    simFail("tap", question, -1);
+    const all = await lines("saved");
+    expect(all).toContain("\tInline mode : Disabled [now Enabled]");
+    expect(all.slice(-5)).toEqual(saved.slice(-5));
+  }
 });
 
 test("filters read back what the unit took", async () => {

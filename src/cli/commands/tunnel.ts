@@ -3,6 +3,7 @@ import { type ByteRule, MOST_RULES, type TunnelEndpoint } from "../../core/share
 import { LAST_OFFSET } from "../../core/tunnel/classify.ts";
 import { cutNotes } from "../../core/tunnel/cut.ts";
 import { NEEDS_SPAN } from "../../core/tunnelend.ts";
+import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, undone } from "../answers.ts";
 import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";
@@ -107,8 +108,8 @@ interface PortView {
 function show(unit: UnitDescription, ports: readonly PortIndex[]): Answer {
   const views = ports.map((port) => ({
     port: letter(port),
-    endpoint: capture.tunnelEndpointGet(unit.handle, port),
-    cut: capture.tunnelCutGet(unit.handle, port),
+    endpoint: insist(() => capture.tunnelEndpointGet(unit.handle, port)),
+    cut: insist(() => capture.tunnelCutGet(unit.handle, port)),
   }));
   if (!views.some(({ endpoint, cut }) => endpoint || cut)) return noTunnel(unit);
   return report(unit, views.flatMap(portLines), { ports: views });

@@ -152,13 +152,13 @@ export function extraInfo(id: number): { usbMode: number } | null {
 /** What the running firmware takes the board for. */
 export function identifier(id: number): number | null {
   const value: [number] = [0];
-  return api()?.identifier(id, value) === 0 ? value[0] : null;
+  return insist(() => api()?.identifier(id, value)) === 0 ? value[0] : null;
 }
 
 /** The identity stored in the board, which holds from its next boot. */
 export function typeRecordGet(id: number): number | null {
   const value: [number] = [0];
-  return api()?.typeRecordGet(id, value) === 0 ? value[0] : null;
+  return insist(() => api()?.typeRecordGet(id, value)) === 0 ? value[0] : null;
 }
 
 export function typeRecordSet(id: number, value: number): boolean {

@@ -42,7 +42,7 @@ export function pktgenLoad(
     return false;
   }
   const load = withFrames ? "pgLoadEx2" : "pgUpdateEx2";
-  return api()?.[load](id, ENGINE, rows.map(pgFrame), rows.length) === 0;
+  return insist(() => api()?.[load](id, ENGINE, rows.map(pgFrame), rows.length)) === 0;
 }
 
 function pgFrame(row: GeneratorDescriptor): RecordOf<"KelvaneApiPktGen10GFrameEx2"> {
@@ -71,7 +71,7 @@ function pgFrame(row: GeneratorDescriptor): RecordOf<"KelvaneApiPktGen10GFrameEx
 
 /** Bit 0 is port A, bit 1 port B; 4 lets each frame carry its own port. */
 export function pktgenRoute(id: number, route: number): boolean {
-  return api()?.pgRoute(id, route >>> 0) === 0;
+  return insist(() => api()?.pgRoute(id, route >>> 0)) === 0;
 }
 
 /** A route that cannot be read counts as port A. */
@@ -99,7 +99,7 @@ export function pktgenPps(id: number): GeneratorPps | null {
 }
 
 export function pktgenPpsSet(id: number, enable: boolean, leadNs: number): boolean {
-  return api()?.pgPpsSet(id, flag(enable), Math.round(leadNs) | 0) === 0;
+  return insist(() => api()?.pgPpsSet(id, flag(enable), Math.round(leadNs) | 0)) === 0;
 }
 
 /** The engine counts gaps and frames in 32 bits. */
@@ -146,7 +146,7 @@ export function pktgenProfileSet(id: number, profile: GeneratorProfile): boolean
     jitterRunLo: Math.max(1, profile.jitterRunLo >>> 0),
     jitterRunHi: Math.max(1, profile.jitterRunHi >>> 0),
   };
-  return api()?.pgProfileSet(id, record) === 0;
+  return insist(() => api()?.pgProfileSet(id, record)) === 0;
 }
 
 export function pktgenProfileGet(id: number): GeneratorProfile | null {

@@ -16,18 +16,17 @@ export const NOT_ROUTED = "the device refused their ports: frames would leave by
 
 /** Whether each frame leaves by its port from now on. Older units know port A alone. */
 export function route(generator: device.Device, frames: Table): boolean {
-  if (insist(() => device.pktgenRoute(generator, ROUTE_PER_FRAME))) return true;
+  if (device.pktgenRoute(generator, ROUTE_PER_FRAME)) return true;
   if (frames.some(({ port }) => port === 1)) return false;
   const held = insist(() => device.pktgenRouteGet(generator));
   return held === ROUTE_A && !wasRefused();
 }
 
-/** The list as the unit sends it; tells what loading it ends, and what overrules it. */
+// With which gap and for how many frames it ran, the unit does not tell.
+const STOPPED = "the generator ran and has stopped for this: 'pktgen start' goes on";
+
+/** The list as the unit sends it; tells what overrules it. */
 function prepare(held: Generator, table: readonly ListedFrame[]): Table {
-  // With which gap and for how many frames it ran, the unit does not tell.
-  if (isRunning(held)) {
-    console.error("the generator ran and has stopped for this: 'pktgen start' goes on");
-  }
   tellProfile(held);
   return withIdle(table, oneGigPorts(held.unit));
 }
@@ -37,9 +36,11 @@ export const load: Verb = async ({ opts }) => {
   const table = await readTable(opts);
   return (held) => {
     const { unit, device: generator } = held;
+    const ran = isRunning(held);
     const frames = prepare(held, table);
     const loaded = device.pktgenLoad(generator, 0, frames);
-    const routed = route(generator, frames);
+    if (ran && loaded) console.error(STOPPED);
+    const routed = loaded && route(generator, frames);
     const result = loaded ? (routed ? "" : `, but ${NOT_ROUTED}`) : " (FAILED)";
     const facts = { loaded, routed, frames: frames.length };
     return {
@@ -54,21 +55,22 @@ export const load: Verb = async ({ opts }) => {
  * seconds. An idle one may have been without power since it got them, and gets them and its route
  * again. Other frames are loaded as by `load`.
  */
-function renew(held: Generator, frames: Table) {
-  const generator = held.device;
+function renew(generator: device.Device, frames: Table, running: boolean) {
   const untouched = device.holdsFrames(generator, frames);
-  const idle = !isRunning(held);
-  const loaded = device.pktgenLoad(generator, 0, frames, idle);
-  const routed = untouched ? !idle || device.pktgenRouteAgain(generator) : route(generator, frames);
-  return { untouched, renewed: loaded && routed };
+  const loaded = device.pktgenLoad(generator, 0, frames, !running);
+  const reroute = () =>
+    untouched ? running || device.pktgenRouteAgain(generator) : route(generator, frames);
+  return { untouched, loaded, renewed: loaded && reroute() };
 }
 
 export const update: Verb = async ({ opts }) => {
   refuseUnread(opts, "pktgen update", LIST);
   const table = await readTable(opts);
   return (held) => {
+    const ran = isRunning(held);
     const frames = prepare(held, table);
-    const { untouched, renewed: updated } = renew(held, frames);
+    const { untouched, loaded, renewed: updated } = renew(held.device, frames, ran);
+    if (ran && loaded) console.error(STOPPED);
     const bytes = untouched
       ? "frame bytes untouched"
       : "the device held other frames: loaded whole";
@@ -93,7 +95,7 @@ export const shape: Verb = async ({ opts }) => {
     const running = isRunning(held);
     const profiled = hasProfile(held);
     // The profile ends once the new gaps are there: the old ones may be none.
-    const shaped = renew(held, frames).renewed && (!profiled || endProfile(held));
+    const shaped = renew(generator, frames, running).renewed && (!profiled || endProfile(held));
     const goesOn = !running || (shaped && device.pktgenStart(generator, 0, 0, ENDLESS));
     if (running && goesOn) {
       console.error(

@@ -31,7 +31,7 @@ export async function serve({ opts, say }: Call): Promise<Answer> {
     }
     serving();
     while (!ending.aborted && performance.now() < end) {
-      await pause(STATUS_MS);
+      await pause(Math.min(STATUS_MS, end - performance.now()));
       const status = tunnelend.status(entry);
       // Another program has made one inline link of the ports.
       if (status?.error && !status.active) die(status.error);
