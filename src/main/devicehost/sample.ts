@@ -12,6 +12,7 @@ import * as device from "../device/index.ts";
 import * as selftest from "../selftest.ts";
 import { backOff, GIVE_UP_MS, isLeftAlone } from "./backoff.ts";
 import { maybeCableTest } from "./cabletest.ts";
+import { due } from "./due.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { giveBack } from "./events.ts";
 import { endSelfTest } from "./heal.ts";
@@ -23,6 +24,9 @@ import { followUpdate } from "./update.ts";
 
 /** Enough for the status of the unit's capture, which comes last. */
 const STATUS_MS = 500;
+
+/** A unit that is left alone is asked this often whether its capture still runs. */
+const END_PERIOD_MS = 5000;
 
 let isFirst = true;
 
@@ -39,7 +43,7 @@ function tell(entry: UnitEntry): void {
   const testedElsewhere = testlock.heldElsewhere(entry.info.mac);
   if (entry.wasTestedElsewhere && !testedElsewhere) endSelfTest(entry);
   entry.wasTestedElsewhere = testedElsewhere;
-  if (isLeftAlone(entry)) {
+  if (isLeftAlone(entry) && !endedItsCapture(entry)) {
     postHeartbeat(entry, { slow: true });
   } else if (capture.flashWriter(entry.info.id)) {
     // The write goes through the unit's control path: not one register is touched meanwhile.
@@ -53,6 +57,13 @@ function tell(entry: UnitEntry): void {
   } else {
     sampleUnit(entry);
   }
+}
+
+/** That is read and told at once: the user would wait for what nobody records. */
+function endedItsCapture(entry: UnitEntry): boolean {
+  const handle = entry.ddHandle ?? null;
+  if (!entry.ownCapture?.runs || handle === null) return false;
+  return due(entry, "end", END_PERIOD_MS) && capture.ddStatus(handle)?.running === false;
 }
 
 function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {
