@@ -3,10 +3,10 @@ import type { CaptureUnit } from "../core/memcapture.ts";
 import type { DeviceInfo } from "../core/shared/devices.ts";
 import * as capture from "../main/capture.ts";
 import { Manager } from "../main/device/index.ts";
-import { die } from "./args.ts";
+import { unanswered } from "./answers.ts";
 import type { UnitDescription } from "./units.ts";
 
-interface HeldUnit extends CaptureUnit {
+export interface HeldUnit extends CaptureUnit {
   readonly info: DeviceInfo;
 }
 
@@ -14,9 +14,10 @@ interface HeldUnit extends CaptureUnit {
  * The unit as the work that the tool shares with the device host takes it: one `Device` for the
  * whole run, with what that work remembers of it. What it switches on ends in a `finally`.
  */
-export async function hold({ handle, mac }: UnitDescription): Promise<HeldUnit> {
+export async function hold(unit: UnitDescription): Promise<HeldUnit> {
+  const { handle, mac } = unit;
   const device = new Manager().find(handle);
   const info = device && describe(device);
-  if (!info || info.mac !== mac) return die("the device went away");
+  if (!info || info.mac !== mac) return unanswered(unit);
   return { device, info, ddHandle: await capture.handleForMac(mac ?? "") };
 }

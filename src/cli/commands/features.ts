@@ -11,7 +11,7 @@ import { brief, duringCapture, failed, report, undone } from "../answers.ts";
 import { die, given, inRange, type Options } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { type FeatureField, featuresOf, ppsScaleOf, stateWord, turn } from "../featureblock.ts";
-import { hold } from "../hold.ts";
+import { type HeldUnit, hold } from "../hold.ts";
 import { fixed } from "../output.ts";
 import { refuseUnread } from "../strays.ts";
 import { has, pick, type UnitDescription } from "../units.ts";
@@ -113,10 +113,11 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
 
   const refusal = block.KeepCRC32Field !== asRead.KeepCRC32Field && duringCapture(unit);
   if (refusal) return refusal;
+  const joined = block.InlineMode > asRead.InlineMode ? await hold(unit) : null;
   if (changes.length > 0 && !(await writeFeatures(unit, block, asRead))) {
     return failed(unit, "the device refused the write");
   }
-  const heard = block.InlineMode > asRead.InlineMode ? await fallSilent(unit) : null;
+  const heard = joined && fallSilent(unit, joined);
   if (heard) return failed(unit, `the unit is inline, but ${heard} in the live link`);
   if (delay !== undefined) {
     if (!capture.setAntennaDelay(unit.handle, delay)) {
@@ -135,8 +136,7 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
  * Into a live link no unit may go on sending, neither frames nor as a tunnel's endpoint. Answers what
  * could not be kept from it.
  */
-async function fallSilent(unit: UnitDescription): Promise<string | null> {
-  const { device, info } = await hold(unit);
+function fallSilent(unit: UnitDescription, { device, info }: HeldUnit): string | null {
   /** What the unit lacks it does not refuse, but does not know. */
   const isObeyed = (order: () => boolean | null) => insist(order) || !wasRefused();
   const endpoint = (port: number) => capture.tunnelEndpointSet(unit.handle, port, false, [], 0);

@@ -139,7 +139,8 @@ test("a start counts only when the engine has its enable or is seen to send", ()
 
   unit.refused = ["read 120"];
   expect(pktgenStart(unit.device, 0, 0, 0)).toBe(false);
-  expect(unit.taken()).toEqual(["read 120", "read 120", "start"]);
+  expect(unit.taken()).toEqual(["read 120", "read 120", "start", "stop"]);
+  unit.generator = { running: true, sent: 0 };
   expect(pktgenStart(unit.device, 0, 0, 100)).toBe(false);
   unit.generator = { running: false, sent: 100 };
   expect(pktgenStart(unit.device, 0, 0, 100)).toBe(true);

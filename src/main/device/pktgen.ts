@@ -153,8 +153,8 @@ const tied = unitNotes("generating");
 export const pktgenIsTied = ({ ctrl, id }: Device): boolean => tied.find(ctrl.mac(id)) !== null;
 
 /**
- * Starts the engine. One whose function bit is down reports a start and sends nothing, so where the
- * bit would not go up the answer is what the engine then does.
+ * Starts the engine. One whose function bit is down reports a start, reads as running and sends nothing:
+ * where the bit would not go up, a start counts only when frames are seen to leave.
  */
 export function pktgenStart(
   device: Device,
@@ -170,8 +170,10 @@ export function pktgenStart(
   if (!device.ctrl.pktgenStartApi(device.id, gapWords, frameCount)) return false;
   device.sent = { last: 0, before: 0 };
   if (enabled) return true;
-  const status = device.ctrl.pktgenStatusApi(device.id);
-  return status !== null && (status.running || (frameCount > 0 && status.sent >= frameCount));
+  const { running, sent } = device.ctrl.pktgenStatusApi(device.id) ?? { running: false, sent: 0 };
+  if (sent > 0 && (running || (frameCount > 0 && sent >= frameCount))) return true;
+  device.ctrl.pktgenStopApi(device.id);
+  return false;
 }
 
 function enableGenerator(device: Device): boolean {
