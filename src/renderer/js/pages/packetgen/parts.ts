@@ -14,9 +14,9 @@ export interface PacketGen {
   load(): Promise<void>;
   /**
    * Before another shape: stops an engine that would go on at a load which the page does not show.
-   * Answers whether the unit may have the shape.
+   * Answers whether the unit may have the shape. `shown` is the page before it.
    */
-  settle(): Promise<boolean>;
+  settle(shown?: PacketGenState): Promise<boolean>;
   /** Whether an edit writes the frame's checksums again: PACKET VIEW has the switch. */
   keepChecksums(): boolean;
 }

@@ -46,14 +46,16 @@ export function profileOf(now: PacketGenState): GeneratorProfile {
   };
 }
 
+export const isSameProfile = (one: PacketGenState, other: PacketGenState): boolean =>
+  JSON.stringify(profileOf(one)) === JSON.stringify(profileOf(other));
+
 /** Whether the unit's own doings have changed what it is to be given: its firmware, a port's speed. */
 export function isOutdated(
   now: PacketGenState,
   { fpga, speedCur }: Pick<PacketGenState, "fpga" | "speedCur">,
 ): boolean {
   if (now.fpga === fpga && now.speedCur === speedCur) return false;
-  const before = profileOf({ ...now, fpga, speedCur });
-  return JSON.stringify(profileOf(now)) !== JSON.stringify(before);
+  return !isSameProfile(now, { ...now, fpga, speedCur });
 }
 
 /** The busiest and the quietest share of the link that a profile holds; null without a frame. */

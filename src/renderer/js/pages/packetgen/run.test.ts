@@ -179,6 +179,9 @@ it("a running engine follows what is typed in the shaping card, and stops before
   expect(await settled({ shaping: { ...flat, min: "100" } })).toEqual(stops); // undone, or a file's
   expect(await settled(typed({ ...sweep, domain: "gap" }))).toEqual(stops);
   expect(await settled({ ...typed(sweep), frames: [row(1500)] })).toEqual(stops);
+  const slowB = { speedCur: [false, true] as const, route: 2 as const };
+  expect(await settled({ ...typed(sweep), ...slowB })).toEqual(stops);
+  state.change({ route: 1, speedCur: [false, false] });
   expect(await settled({ shaping: NO_SHAPING })).toEqual(stops);
   expect(await settled({ shaping: NO_SHAPING }, null)).toEqual(stops);
   expect(
@@ -195,10 +198,28 @@ it("a running engine follows what is typed in the shaping card, and stops before
   ]);
 });
 
+it("a page that is built anew under a running engine stops it as well before the shape goes", async () => {
+  const { state, engine } = open();
+  state.change({ frames: [row(60)], shaping: { ...NO_SHAPING, mode: "flat" }, fpga: 490 });
+  answers.pktgenStatus = { running: true, sent: 5 };
+  const shown = state.now;
+  state.change({ shaping: NO_SHAPING });
+  expect([await engine.settle(shown), state.now.running]).toEqual([true, false]);
+});
+
 it("a shape that is taken off while the engine starts does not let it start without one", async () => {
   const { state, engine } = open();
   const shaping: Shaping = { ...NO_SHAPING, mode: "flat" };
   state.change({ frames: [row(60)], shaping, fpga: 490 });
+  answers.pktgenLoad = () => {
+    state.change({ shaping: NO_SHAPING });
+    return true;
+  };
+  expect(await engine.start()).toMatch(/^The generator has stopped/);
+  expect(calls.at(-1)).toBe("pktgenLoad 1 false");
+
+  answers.pktgenLoad = true;
+  state.change({ shaping });
   let settled: Promise<boolean> | null = null;
   answers.pktgenRoute = () => {
     state.change({ shaping: NO_SHAPING });

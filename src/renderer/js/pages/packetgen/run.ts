@@ -9,11 +9,11 @@ import { isProfiled } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { pause } from "../../pause.ts";
 import { descriptorsOf } from "./descriptors.ts";
-import { firstPort, meanWire, outgoing } from "./outgoing.ts";
+import { firstPort } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";
 import { createPps } from "./pps.ts";
-import { hasShapes } from "./profile.ts";
-import type { PacketGenState, Shaping } from "./records.ts";
+import { hasShapes, isSameProfile } from "./profile.ts";
+import type { PacketGenState } from "./records.ts";
 import { overflowOf } from "./rows.ts";
 import { sendable } from "./timing.ts";
 
@@ -41,8 +41,8 @@ export function createEngine(
   let asking: Promise<boolean> | null = null;
   /** Under which the event log has the start; null for one that this page has not seen. */
   let startedPort: PortIndex | null = null;
-  /** What the running engine goes by, whatever the page shows since; null while none runs. */
-  let run: Run | null = null;
+  /** The page as the running engine goes by it, whatever it shows since; null while none runs. */
+  let run: PacketGenState | null = null;
 
   async function readMode(): Promise<void> {
     const features = await kelvane.featuresGet(id);
@@ -77,6 +77,7 @@ export function createEngine(
   }
 
   async function start(): Promise<string | null> {
+    const asked = state.now;
     await readMode(); // it may have been changed on another page just now
     const { inline, frames } = state.now;
     if (inline) return t(SPAN_ONLY);
@@ -85,13 +86,14 @@ export function createEngine(
     const refusal = await load();
     if (refusal !== null) return refusal;
     const loaded = state.now;
+    if (!follows(asked, loaded)) return t(STOPPED); // a load takes long enough for another click
     const { route, gap, count } = loaded;
     if ((await kelvane.pktgenRoute(id, route)) !== true) return t(REFUSED);
     const unaligned = await pps.apply();
     if (unaligned !== null) return unaligned;
     startedPort = firstPort({ route });
     if ((await kelvane.pktgenStart(id, startedPort, gap, count)) !== true) return t(REFUSED);
-    run = runOf(loaded);
+    run = loaded;
     state.change({ running: true, sent: 0 });
     return null;
   }
@@ -161,18 +163,18 @@ export function createEngine(
 
     /**
      * Before the unit gets another shape: where that could be another load than anybody meant to
-     * send, the engine stops. Answers whether the shape may change.
+     * send, the engine stops. Answers whether the shape may change. `shown` is the page before it.
      */
-    async settle(): Promise<boolean> {
+    async settle(shown = state.now): Promise<boolean> {
       if (!state.now.pushing) await starting; // else it is the start that gives the shape
+      if (!(await sync())) return true; // a page that is new here does not know it yet
       const { now } = state;
-      if (!now.running || !run) return true;
+      run ??= shown;
       if (follows(run, now) || (await hasNoShape(now))) {
         run = { ...run, shaping: now.shaping };
         return true;
       }
-      await stop();
-      if (state.now.running) return false;
+      if ((await stop()) !== null) return false;
       state.change({ message: t(STOPPED) });
       return true;
     },
@@ -192,35 +194,26 @@ export function createEngine(
     /** Once a second while the page is shown. */
     follow(): void {
       // one that another program started, or this page in an earlier life, is taken as shown
-      run = state.now.running ? (run ?? runOf(state.now)) : null;
+      run = state.now.running ? (run ?? state.now) : null;
       if (!state.now.pushing) void sync();
       void pps.poll();
     },
   };
 }
 
-interface Run {
-  readonly shaping: Shaping;
-  /** By which the unit makes gaps of the shape's bounds. */
-  readonly meanWire: number;
-}
-
-const runOf = (now: PacketGenState): Run => ({
-  shaping: now.shaping,
-  meanWire: meanWire(outgoing(now)),
-});
-
 /**
  * Whether the page's shape is one that a running engine takes over: its own, or what became of it
  * in the shaping card while one stays on and its bounds in the same unit. Without a shape, the gaps
  * are in charge that nobody had a reason to set: most often the whole link.
  */
-function follows({ shaping: before, meanWire }: Run, now: PacketGenState): boolean {
+function follows(run: PacketGenState, now: PacketGenState): boolean {
+  const { frames, route, shaping: before } = run;
   const { shaping, typedShape } = now;
   if (shaping.mode === "off" || before.mode === "off") return shaping.mode === before.mode;
   const isOwn = shaping === before;
   const isTyped = shaping === typedShape && shaping.domain === before.domain;
-  return (isOwn || isTyped) && meanWire === runOf(now).meanWire;
+  // a list or an output that waits for the next start would make another load of the bounds
+  return (isOwn || isTyped) && isSameProfile(now, { ...now, frames, route });
 }
 
 /** The old record, unless the new one says something else. */

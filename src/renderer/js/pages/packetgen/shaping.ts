@@ -48,8 +48,8 @@ export function createShapingCard({
     setText(note, unasked ?? noteOf(now, sender.refused) ?? "");
   }
 
-  async function send(): Promise<string | null> {
-    unasked = (await settle()) ? null : t(state.now.taken ?? "The device refused the change.");
+  async function send(shown?: PacketGenState): Promise<string | null> {
+    unasked = (await settle(shown)) ? null : t(state.now.taken ?? "The device refused the change.");
     if (unasked === null) await sender.send();
     drawNote();
     return unasked ?? (sender.refused ? noteOf(state.now, true) : null);
@@ -65,7 +65,7 @@ export function createShapingCard({
     if (now.expert) drawPlan(now);
     // what came back from the last run is no change: the unit may be sending at another rate
     if (!drawn || now.shaping === drawn.shaping || notGenerator(context.device())) return;
-    if ([now, drawn].some(({ shaping }) => shaping.mode !== "off")) void send();
+    if ([now, drawn].some(({ shaping }) => shaping.mode !== "off")) void send(drawn);
   });
 
   const root = foldableCard(
@@ -77,7 +77,7 @@ export function createShapingCard({
   root.onFold = (folded) => void writeStored(FOLDED_KEY, folded ? "1" : "0");
   return {
     root,
-    send,
+    send: () => send(),
     forget: sender.forget,
     follow(before) {
       const { now } = state;
