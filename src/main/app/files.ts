@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { appRoot } from "../../core/basics/approot.ts";
 import { folderNames, statsOf } from "../../core/basics/diskquestions.ts";
 import type { Done } from "../../core/shared/bridge.ts";
@@ -39,6 +40,19 @@ async function makeFolder(folder: string): Promise<void> {
     // Another call may have made it.
     if (!(await isFolder(folder))) throw failure;
   }
+}
+
+/** A disk that sleeps has woken up by then; a share that has gone may never answer. */
+const LONGEST_ANSWER_MS = 20_000;
+
+/** The names in the folder that a capture will write to. */
+async function openForCapture(folder: string): Promise<string[]> {
+  try {
+    await makeFolder(folder);
+  } catch {
+    // The device library refuses a folder that is not there, and says why.
+  }
+  return folderNames(folder).catch(() => []);
 }
 
 export function fileHandlers({ shell, host, devices }: AppContext) {
@@ -93,12 +107,9 @@ export function fileHandlers({ shell, host, devices }: AppContext) {
 
     async captureStart(id, config) {
       const directory = typedPath(config.directory, documents);
-      try {
-        await makeFolder(directory);
-      } catch {
-        // The device library refuses a folder that is not there, and says why.
-      }
-      const there = await folderNames(directory).catch(() => []);
+      const opened = openForCapture(directory);
+      const there = await Promise.race([opened, sleep(LONGEST_ANSWER_MS, null)]);
+      if (!there) return { error: wording("The capture folder gives no answer") };
       const error = nameFault(config, there, new Date());
       if (error !== null) return { error };
       const answer = await host.capCall(id, "start", [{ ...config, directory }]);
