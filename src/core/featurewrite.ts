@@ -5,7 +5,7 @@
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
-import { insist, patience, wasRefused } from "../main/capture/refusals.ts";
+import { insist, persist, wasRefused } from "../main/capture/refusals.ts";
 import * as capture from "../main/capture.ts";
 import { takeInTurn, unitLock } from "./basics/unitlock.ts";
 import { cageSpeeds, droppedLink } from "./droppedlink.ts";
@@ -53,24 +53,15 @@ export const writeFeatures = (
 async function keepingSpeeds(unit: HeldUnit, rewire: () => boolean): Promise<boolean> {
   const speeds = cageSpeeds(unit);
   if ((!speeds && wasRefused()) || !rewire()) return false;
-  const slowed = BOTH.map((port) => !speeds?.[port] || slowDown(unit, port));
+  const slowDown = (port: PortIndex) =>
+    persist(() => capture.setSpeedMode10G(unit.handle, port, true));
+  const slowed = BOTH.map((port) => !speeds?.[port] || slowDown(port));
   return (await Promise.all(slowed)).every(Boolean);
-}
-
-const REFUSED_MS = 2000;
-const AGAIN_MS = 100;
-
-async function slowDown({ handle }: HeldUnit, port: PortIndex): Promise<boolean> {
-  const isFinal = patience(REFUSED_MS);
-  while (!capture.setSpeedMode10G(handle, port, true)) {
-    if (!wasRefused() || isFinal(true)) return false;
-    await sleep(AGAIN_MS);
-  }
-  return true;
 }
 
 /** A first scan is over by then; the note of one that was killed stays. */
 const SCANNED_MS = 10_000;
+const AGAIN_MS = 100;
 
 /** Has the unit keep its features and speeds, but not the speed that a scan has a port at for a moment. */
 export async function saveFeatures({ handle, mac }: HeldUnit): Promise<boolean> {

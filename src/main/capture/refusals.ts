@@ -3,6 +3,7 @@
  * by the answer asks again. Every other code counts at once, "unsupported" for good.
  */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import { RESULT } from "../../core/shared/results.ts";
 import { last } from "./functions.ts";
 
@@ -28,4 +29,17 @@ export function patience(ms: number): (isRefused: boolean) => boolean {
     since = isRefused ? (since ?? performance.now()) : undefined;
     return since !== undefined && performance.now() - since >= ms;
   };
+}
+
+const REFUSED_MS = 2000;
+const AGAIN_MS = 100;
+
+/** The answer of a call that is made again while it is refused, for two seconds: what it decides lasts. */
+export async function persist<Answer>(call: () => Answer | Promise<Answer>): Promise<Answer> {
+  const isFinal = patience(REFUSED_MS);
+  for (;;) {
+    const answer = await call();
+    if (answer || !wasRefused() || isFinal(true)) return answer;
+    await sleep(AGAIN_MS);
+  }
 }

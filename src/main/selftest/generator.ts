@@ -5,6 +5,7 @@ import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { ROUTE_PER_FRAME } from "../../core/shared/generatorframe.ts";
 import type { PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
+import { insist } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
 import { build, roundTag, shape } from "../frames.ts";
 import type { SelfTest, TestedUnit } from "./engine.ts";
@@ -51,12 +52,14 @@ export function loadRows(test: SelfTest, rows: readonly Row[], divisor: number):
     port,
     gapWords: gapFor(data.length + 4, divisor),
   }));
-  return device.pktgenLoad(test.dev, 0, table);
+  return insist(() => device.pktgenLoad(test.dev, 0, table));
 }
 
 /** Has the frames leave by the port that each was loaded for. */
 export const routeRows = (test: SelfTest, [first]: readonly Row[]): boolean =>
-  device.pktgenRoute(test.dev, routesFrames(test) ? ROUTE_PER_FRAME : 1 << (first?.port ?? 0));
+  insist(() =>
+    device.pktgenRoute(test.dev, routesFrames(test) ? ROUTE_PER_FRAME : 1 << (first?.port ?? 0)),
+  );
 
 interface Load {
   readonly setId: string;

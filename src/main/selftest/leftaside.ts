@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { isTestedByOthers } from "../../core/basics/testlock.ts";
 import { unitNotes } from "../../core/basics/unitnotes.ts";
-import { insist } from "../capture/refusals.ts";
+import { persist } from "../capture/refusals.ts";
 import {
   CAGE_SPEEDS,
   type Changed,
@@ -48,7 +48,7 @@ export async function giveBackAside(unit: SetUnit): Promise<string[]> {
   if (isTestedByOthers(mac)) return given;
   for (const { what, found, set } of noted(mac).toReversed()) {
     const setting = CHANGED.find((each) => each.what === what);
-    const now = setting && insist(() => setting.read(unit));
+    const now = setting && (await persist(() => setting.read(unit)));
     if (!setting || !now) continue;
     const current = new Map(Object.entries(now));
     const before = new Map(Object.entries(found));
@@ -58,7 +58,7 @@ export async function giveBackAside(unit: SetUnit): Promise<string[]> {
     );
     const back = Object.fromEntries(stands.map(([part]) => [part, before.get(part)]));
     if (stands.length > 0) {
-      if (!(await insist(() => setting.write(unit, { ...now, ...back }, now)))) continue;
+      if (!(await persist(() => setting.write(unit, { ...now, ...back }, now)))) continue;
       given.push(what);
     }
     forgetAside(mac, what);

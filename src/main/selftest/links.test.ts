@@ -26,6 +26,11 @@ interface Case {
 const MISSING =
   "nothing sent from port A reached port B: the self test needs a patch cable between port A and port B";
 
+function joinPorts(name: string): void {
+  const features = capture.featuresGet(handleOf(name));
+  if (features) capture.featuresSet(handleOf(name), { ...features, InlineMode: 1 });
+}
+
 /** By the name of a unit of its own. */
 const CASES: Readonly<Record<string, Case>> = {
   sound: {
@@ -90,11 +95,20 @@ const CASES: Readonly<Record<string, Case>> = {
     result: "",
     faults: ["the generator would not start"],
   },
+  hesitating: {
+    like: "loop",
+    spoil(name) {
+      joinPorts(name);
+      for (const call of ["GetDeviceFeatures", "SetDeviceFeatures"]) simFail(name, call, -1, 7);
+    },
+    only: "loopback",
+    result: "both ports up",
+    faults: [],
+  },
   inline: {
     like: "loop",
     spoil(name) {
-      const features = capture.featuresGet(handleOf(name));
-      if (features) capture.featuresSet(handleOf(name), { ...features, InlineMode: 1 });
+      joinPorts(name);
       simFail(name, "SetDeviceFeatures", -1, -1);
     },
     only: "loopback",
@@ -105,7 +119,7 @@ const CASES: Readonly<Record<string, Case>> = {
   },
   refusing: {
     like: "cu",
-    spoil: (name) => simFail(name, "SetDevicePortsSpeed", -1, 1),
+    spoil: (name) => simFail(name, "SetDevicePortsSpeed", -3, 1),
     only: "link@100M",
     result: "the link did not come back",
     faults: [

@@ -23,7 +23,7 @@ export async function run(test: SelfTest): Promise<void> {
   const counts: Counts = { pass: 0, fail: 0, skip: 0 };
   let isRestored = false;
   try {
-    keepSpeeds(test);
+    await keepSpeeds(test);
     await neutralise(test);
     keepGenerator(test);
     const plan = await prepare(test);

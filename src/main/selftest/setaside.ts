@@ -11,7 +11,7 @@ import { messageOf } from "../../core/shared/failure.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
-import { insist, wasRefused } from "../capture/refusals.ts";
+import { insist, persist, wasRefused } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
@@ -55,13 +55,13 @@ async function tried(test: SelfTest, trouble: string, work: () => unknown): Prom
 const REFUSED = wording("the device refused it");
 
 async function setAside(test: SelfTest, unit: SetUnit, setting: Setting): Promise<void> {
-  const found = insist(() => setting.read(unit));
+  const found = await persist(() => setting.read(unit));
   if (!found && wasRefused()) throw new Error(REFUSED);
   const set = found && setting.opened(found);
   if (!found || !set || Object.keys(set).length === 0) return;
   const open = { ...found, ...set };
   noteAside(unit.mac, { what: setting.what, found, set });
-  if (!(await insist(() => setting.write(unit, open, found)))) {
+  if (!(await persist(() => setting.write(unit, open, found)))) {
     forgetAside(unit.mac, setting.what);
     throw new Error(REFUSED);
   }
@@ -132,26 +132,26 @@ function letAllThrough(test: SelfTest): void {
 }
 
 /** Before anything else of the unit changes: a change of the port mode may cost it its speeds. */
-export function keepSpeeds(test: SelfTest): void {
+export async function keepSpeeds(test: SelfTest): Promise<void> {
   const { id, entry, caps } = test;
   const unit = { handle: id, mac: entry.info.mac };
-  const keep = <Found extends object>(speeds: Changed<Found>): Found | null => {
-    const found = insist(() => speeds.read(unit));
+  const keep = async <Found extends object>(speeds: Changed<Found>): Promise<Found | null> => {
+    const found = await persist(() => speeds.read(unit));
     if (found) {
       const giveBack = () => speeds.write(unit, found, found);
       test.onExit("port speeds", restoring(test, speeds, giveBack));
     }
     return found;
   };
-  if (entry.info.tenG) test.cages = keep(CAGE_SPEEDS);
-  else if (has(caps, CAPABILITY.speedControl)) test.offered = keep(OFFERED);
+  if (entry.info.tenG) test.cages = await keep(CAGE_SPEEDS);
+  else if (has(caps, CAPABILITY.speedControl)) test.offered = await keep(OFFERED);
 }
 
 /** What the tests themselves change of the generator, for the end of the run. */
 export function keepGenerator(test: SelfTest): void {
   const { dev, canGenerate } = test;
   if (!canGenerate) return;
-  const route = device.pktgenRouteGet(dev);
+  const route = insist(() => device.pktgenRouteGet(dev));
   if (route !== null) test.onExit("generator routing", () => device.pktgenRoute(dev, route));
   test.onExit("generator", () => device.pktgenStop(dev, 0));
 }

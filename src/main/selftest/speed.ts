@@ -9,7 +9,7 @@ import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import type { PortSpeed } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
-import { insist } from "../capture/refusals.ts";
+import { insist, persist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
@@ -140,7 +140,8 @@ async function ensureCageSpeed(test: SelfTest, sp: CageSpeed): Promise<SpeedStep
     const { oneGig } = sp;
     const set = { A: oneGig, B: oneGig };
     noteAside(test.entry.info.mac, { what: CAGE_SPEEDS.what, found: cages, set });
-    if (!BOTH.every((port) => insist(() => device.setSpeedMode(dev, port, oneGig)))) {
+    for (const port of BOTH) {
+      if (await persist(() => device.setSpeedMode(dev, port, oneGig))) continue;
       const at = cageText(cageModes(test));
       return { ok: false, why: wording("the library refused the speed change"), at };
     }
@@ -209,7 +210,7 @@ export async function advertise(
   { lineMbps }: CopperSpeed,
   { autoneg = true } = {},
 ): Promise<boolean | null> {
-  const found = capture.portsSpeed(id);
+  const found = await persist(() => capture.portsSpeed(id));
   if (!found) return null;
   const only: Partial<PortSpeed> = {
     Autonegotiation: Number(autoneg),
@@ -227,7 +228,7 @@ export async function advertise(
   if (offered) {
     noteAside(entry.info.mac, { what: OFFERED.what, found: offered, set: { ports } });
   }
-  const taken = capture.setPortsSpeed(id, ports);
+  const taken = await persist(() => capture.setPortsSpeed(id, ports));
   if (taken) await sleep(RENEGOTIATE_MS);
   return taken;
 }
