@@ -50,22 +50,23 @@ function stampOf(unit: device.Device): bigint | null {
 }
 
 /**
- * Two looks less than a second apart tell each renewal. The first comes half way to the next reading,
- * the others while that is late: with many units, by seconds.
+ * Two looks less than a second apart tell each renewal, also where each waits for a round of readings.
+ * The first comes half way to the next reading, the others while that is late: with many units, by seconds.
  */
-const LOOKS_AFTER_MS = [500, 700, 700, 700, 700, 700];
+const LOOK_MS = 500;
+const MOST_LOOKS = 8;
 
 const nextLooks = new WeakMap<UnitEntry, NodeJS.Timeout>();
 
-function lookBetween(entry: UnitEntry, [wait, ...later] = LOOKS_AFTER_MS): void {
+function lookBetween(entry: UnitEntry, looks = MOST_LOOKS): void {
   clearTimeout(nextLooks.get(entry));
-  if (wait === undefined) return;
+  if (looks === 0) return;
   const look = () => {
     const bank = isLeftAlone(entry) ? null : device.counters(entry.device);
     if (bank) followRenewals(entry, bank.counters);
-    lookBetween(entry, later);
+    lookBetween(entry, looks - 1);
   };
-  nextLooks.set(entry, setTimeout(look, wait).unref());
+  nextLooks.set(entry, setTimeout(look, LOOK_MS).unref());
 }
 
 /** The epoch's time of the clock that is never set, and that tells fractions of a ms. */
