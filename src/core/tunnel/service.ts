@@ -298,8 +298,10 @@ export function shutdown(unit: EndpointUnit): Promise<void> {
     const run = runOf(unit);
     if (!run) return;
     for (const port of run.ports) {
+      // One whose start the unit did not confirm may answer all the same.
+      const mayAnswer = port.device || (port.enabled && answersArp(unit));
       port.enabled = false;
-      if (port.device) pushEndpoint(run, port);
+      if (mayAnswer) pushEndpoint(run, port);
     }
     await disarm(run);
     forgetRun(unit);

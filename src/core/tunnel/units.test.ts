@@ -116,6 +116,17 @@ test("an endpoint that the unit refuses is offered to it again, and one that it 
   expect(capture.tunnelEndpointGet(unit.ddHandle ?? -1, 0)?.enabled).toBe(false);
 });
 
+test("an endpoint that the unit did not confirm ends with the service", async () => {
+  await open(496);
+  simFail("tap", "GetTunnelEndpoint", -1, -1);
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  simFail("tap", "GetTunnelEndpoint", -1, 0);
+  const answers = () => capture.tunnelEndpointGet(unit.device.id, 0)?.enabled;
+  expect(answers()).toBe(true);
+  await tunnelend.shutdown(unit);
+  expect(answers()).toBe(false);
+});
+
 test("what did not leave is not counted", async () => {
   await open(448);
   simFail("tap", "PktGen10GStart", -1, 3);
