@@ -3,7 +3,7 @@
 import { afterAll, expect, it } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import { until } from "../until.ts";
-import { closeBrowser, openWindow, passed, type TestWindow } from "./harness.ts";
+import { closeBrowser, later, openWindow, passed, type TestWindow } from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 afterAll(closeBrowser);
@@ -212,7 +212,18 @@ it("says before each restart what becomes of the network link through the unit",
   expect(await question("Update")).toMatch(/stays down if the settings .* were not saved/);
 
   const asked = () => w.calls.filter(({ method }) => method === "featuresGetSaved").length;
-  const before = asked();
+  const slow = later<null>();
+  w.answers.featuresGetSaved = () => slow.answer;
+  let before = asked();
+  await w.page.click(button("Restart Device"));
+  await until(() => asked() > before);
+  await w.page.click(".rail-item::-p-text(Logs)");
+  slow.give(null);
+  await w.answered();
+  expect(await w.page.$("dialog")).toBeNull();
+  await w.page.click(".rail-item::-p-text(Device)");
+
+  before = asked();
   await told({ inline: false, captureState: { kind: "none", mirrored: true } });
   expect(await question("Update")).toBe("Another program is capturing from this Kelvane.");
   await told({ inline: false, captureState: { kind: "none", mirrored: false } });

@@ -24,8 +24,11 @@ export async function mayRestart(
   const key = unitKey(unit);
   if (asked.has(key)) return false;
   asked.add(key);
+  const page = document.querySelector(".page");
   try {
     const fate = await linkThrough(context);
+    // A slow unit takes seconds to answer: by now, another one may be on screen.
+    if (!page?.isConnected) return false;
     const link = fate && t(fate);
     const ended = [endedBy(unit), unit.mirrored && MIRRORED].map((line) => line && t(line));
     const body = [...ended, ...lines(link)].filter(Boolean).join("\n");
