@@ -173,4 +173,11 @@ it("leaves alone what a script has set, and shows it once a capture begins", asy
   await press("Set");
   await until(() => live.types.arp === false);
   expect(live.types).toEqual({ ...everyType, multicast: false, vlan: false, arp: false });
+
+  // A short capture is over by its first reading.
+  const over = { capture: { running: false } as CaptureStatus };
+  await w.push("onSample", reading(0, over));
+  live.types = { ...live.types, udp: false };
+  await w.push("onSample", reading(0, { ...over, captureEnds: [{ failure: null }] }));
+  await shows(/Multicast/, /ARP/, /VLAN/, /UDP/);
 });

@@ -48,11 +48,12 @@ export function createFilters(context: PageContext): Page {
   let captures = false;
   const isBack = noticeReturns();
 
-  function captureBegins({ capture, captureState }: Reading): boolean {
+  function captureBegins({ capture, captureState, captureEnds }: Reading): boolean {
     if (!captureState && !capture) return false;
     const before = captures;
     captures = capture?.running || (captureState?.kind ?? "none") !== "none";
-    return captures && !before;
+    // a short one is over by its first reading
+    return !before && (captures || captureEnds !== undefined);
   }
 
   const device = context.device();
