@@ -49,7 +49,7 @@ function streamOf(entry: UnitEntry): Drained {
 }
 
 /** The bit of the unit's function mask that lets the stream blocks out. */
-export const STREAM_BLOCKS = 0x20;
+const STREAM_BLOCKS = 0x20;
 const REFUSED_MS = 3000;
 const UNSUPPORTED_WAIT_MS = 30_000;
 
@@ -98,12 +98,15 @@ export function streamPoll(entry: UnitEntry, reading: Reading): void {
 function holdStreamUp(entry: UnitEntry, stream: Drained): void {
   const mask = device.fpgaPeek(entry.device, device.REG.FEATURES)?.[0];
   if (mask === undefined) return;
-  if (!(mask & STREAM_BLOCKS) && !features.setFunctions(entry, STREAM_BLOCKS)) return;
+  if (!(mask & STREAM_BLOCKS) && !letBlocksOut(entry)) return;
   if (!stream.on) {
     stream.on = true;
     console.log(`[device ${entry.info.id}: stream blocks on (0x0120 bit 5)]`);
   }
 }
+
+export const letBlocksOut = (unit: Parameters<typeof features.setFunctions>[0]): boolean =>
+  features.setFunctions(unit, STREAM_BLOCKS);
 
 function takePicture(stream: Drained): StreamState {
   const { reader, bytes } = stream;

@@ -150,8 +150,10 @@ test("endpoint and cut of a port are shown as the unit has them", async () => {
   expect(await lines("tunnel cut --off --offset 500")).toContain("\tCut : off");
 });
 
-test("what a unit sends beside its frames is let out for its copy", async () => {
+test("what a unit sends beside its frames is let out for its copy, and no detector is turned on", async () => {
+  await answer("microburst enable --port A");
   expect(await answer(`diag streamblocks --file ${file("blocks")} --seconds 2`)).toMatchObject({
     bytes: expect.toSatisfy((bytes: number) => bytes > 0),
   });
+  expect(await answer("microburst status --port B")).toMatchObject({ enabled: false });
 });

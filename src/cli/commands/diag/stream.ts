@@ -2,8 +2,7 @@
 
 import { sectionsReady } from "../../../core/gates.ts";
 import * as capture from "../../../main/capture.ts";
-import { featureMask } from "../../../main/device/index.ts";
-import { STREAM_BLOCKS } from "../../../main/streamlink.ts";
+import { letBlocksOut } from "../../../main/streamlink.ts";
 import { brief, undone } from "../../answers.ts";
 import { countOf, die, given, inRange, letter, type Options, portOf } from "../../args.ts";
 import type { Answer } from "../../command.ts";
@@ -45,6 +44,6 @@ export async function streamblocks(unit: UnitDescription, opts: Options): Promis
   if (!head) return undone(unit, "stream blocks (driver and HW firmware 0466 or later)");
   // Without an open Manager nobody has let them out yet.
   const entry = await hold(unit);
-  if (sectionsReady(entry)) featureMask(entry.device, STREAM_BLOCKS);
+  if (sectionsReady(entry)) letBlocksOut(entry);
   return copyStream(unit, { path, seconds }, { head, read });
 }
