@@ -1,5 +1,5 @@
 import * as benchlock from "../../core/benchlock.ts";
-import { hasGenerator } from "../../core/describe.ts";
+import { hasGenerator, runsGenerator } from "../../core/describe.ts";
 import { saveFeatures, writeFeatures } from "../../core/featurewrite.ts";
 import { BOTH } from "../../core/shared/ports.ts";
 import { appliedSteps } from "../../core/shared/ppsdelay.ts";
@@ -142,11 +142,14 @@ function fallSilent(unit: UnitDescription, { device, info }: HeldUnit): string |
   const endpoint = (port: number) => capture.tunnelEndpointSet(unit.handle, port, false, [], 0);
   const endpoints = BOTH.map((port) => isObeyed(() => endpoint(port)));
   const generators = BOTH.map((port) => isObeyed(() => capture.pktGenStop(unit.handle, port)));
-  if (hasGenerator(info) && !benchlock.heldElsewhere(unit.mac)) {
-    const ran = pktgenStatus(device, 0)?.running;
+  // What it is may not have been told when the unit was found.
+  const mayGenerate = hasGenerator(info) || runsGenerator(device) !== false;
+  if (mayGenerate && !benchlock.heldElsewhere(unit.mac)) {
+    const status = insist(() => pktgenStatus(device, 0));
+    const isKnown = status !== null || wasRefused();
     const stopped = pktgenStop(device, 0);
-    if (stopped && ran) console.error("the generator has stopped: the link is live");
-    generators.push(stopped || ran === false);
+    if (stopped && status?.running) console.error("the generator has stopped: the link is live");
+    generators.push(stopped || !isKnown || status?.running === false);
   }
   if (!endpoints.every(Boolean)) return "its tunnel endpoint still answers";
   return generators.every(Boolean) ? null : "its generator still sends";

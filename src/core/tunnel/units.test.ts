@@ -79,6 +79,9 @@ test("the service announces, and answers as many requests as it may", async () =
   for (const reply of replies) expect(reply.readUInt32BE(12)).toBe(0x81000064);
   expect(tunnelend.status(unit)).toMatchObject({ dropped: 11, error: null });
   expect(told()).toMatchObject({ replies: 1, echoes: 49, learnedVid: 100, announceVid: 100 });
+  // The unit turns the microburst detectors on when its generator or its stream begins.
+  const detectors = [0, 1].map((port) => device.microburst(unit.device, port, false)?.enabled);
+  expect(detectors).toEqual([false, false]);
 });
 
 test("frames that are captured with their preamble are answered and recognised, too", async () => {
