@@ -1,12 +1,14 @@
 import { unitNotes } from "../../core/basics/unitnotes.ts";
+import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { MAX_FRAMES } from "../../core/shared/generatorframe.ts";
+import { BOTH } from "../../core/shared/ports.ts";
 import type { GeneratorProfile } from "../../core/shared/unitrecords.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
-import { fpgaVersion } from "./detector.ts";
+import { fpgaVersion, microburst, microburstEnable } from "./detector.ts";
 import type { Device } from "./device.ts";
 import { DESCRIPTOR, encodeTable } from "./generatortable.ts";
 import { forgetTable, loadOnce } from "./loadedtable.ts";
-import { featureMask, fpgaPoke } from "./registers.ts";
+import { fpgaPeek, fpgaPoke, REG } from "./registers.ts";
 
 export type { GeneratorDescriptor };
 
@@ -177,7 +179,7 @@ export function pktgenStart(
 }
 
 function enableGenerator(device: Device): boolean {
-  const enable = () => featureMask(device, GENERATOR_FUNCTION);
+  const enable = () => switchFunction(device, true);
   if (enable()) return true;
   const version = fpgaVersion(device);
   return version !== null && version < FPGA_FUNCTION_ENABLES ? true : enable();
@@ -187,8 +189,23 @@ function enableGenerator(device: Device): boolean {
 export function pktgenStop(device: Device, _port: number): boolean {
   const stopped = device.ctrl.pktgenStopApi(device.id);
   if (stopped) tied.remove(device.ctrl.mac(device.id));
-  featureMask(device, 0, GENERATOR_FUNCTION);
+  switchFunction(device, false);
   return stopped;
+}
+
+/**
+ * A unit that captures as well turns both microburst detectors on with each change of its functions:
+ * those that were off are off afterwards.
+ */
+function switchFunction(device: Device, on: boolean): boolean {
+  const mask = fpgaPeek(device, REG.FEATURES)?.[0];
+  if (mask === undefined) return false;
+  if (Boolean(mask & GENERATOR_FUNCTION) === on) return true;
+  const captures = (fpgaVersion(device) ?? 0) < FPGA_KINDS;
+  const off = BOTH.filter((port) => captures && microburst(device, port, false)?.enabled === false);
+  const isSwitched = fpgaPoke(device, REG.FEATURES, [mask ^ GENERATOR_FUNCTION]);
+  for (const port of off) microburstEnable(device, port, false);
+  return isSwitched;
 }
 
 const COUNT_WRAPS = 2 ** 32;
