@@ -320,6 +320,7 @@ test("what ends a running generator says so, and nothing is sent into an inline 
   expect(complaints).toHaveBeenCalledWith(expect.stringContaining("'pktgen start' goes on"));
   await run("tunnel endpoint 10.0.0.5 -d 1");
   await run("pktgen start --gap 1000 -d 1");
+  simFail("gen", "FpgaRead", -1, 3); // which firmware it runs
   await run("features set --inline -d 1");
   expect(complaints).toHaveBeenLastCalledWith("the generator has stopped: the link is live");
   expect(await answer("pktgen status -d 1")).toMatchObject({ running: false });

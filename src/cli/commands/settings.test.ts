@@ -134,6 +134,10 @@ test("each cage has a rate, which it keeps when the ports are joined", async () 
   expect((await lines("speedmode set 10"))[0]).toBe("Speed mode set to 10 Gb/s on both ports");
 });
 
+test("a copper unit goes inline, too, though it has no such generator to stop", async () => {
+  expect(await run("features set --inline -d 3")).toMatchObject({ code: 0 });
+});
+
 test("features a unit has no choice in are marked", async () => {
   expect(await lines("features -d 4")).toContain("\tLoopback : Disabled (forced)");
 });
