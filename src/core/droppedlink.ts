@@ -3,7 +3,6 @@
  * while the note stands, whatever has become of the scan.
  */
 
-import { insist } from "../main/capture/refusals.ts";
 import * as capture from "../main/capture.ts";
 import { unitNotes } from "./basics/unitnotes.ts";
 import type { PerPort, PortIndex } from "./shared/ports.ts";
@@ -22,7 +21,7 @@ export function cageSpeeds(unit: {
   readonly mac: string | null;
 }): PerPort<boolean> | null {
   const dropped = droppedLink.find(unit.mac)?.port;
-  const read = (port: PortIndex) => insist(() => capture.speedMode10G(unit.handle, port));
+  const read = (port: PortIndex) => capture.speedMode10G(unit.handle, port);
   const a = read(0);
   const b = a === null ? null : read(1);
   return a === null || b === null ? null : [a && dropped !== 0, b && dropped !== 1];

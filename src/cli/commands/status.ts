@@ -4,7 +4,7 @@ import { DROPPED_SLOT, PORT_SLOTS } from "../../core/shared/counters.ts";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
 import { BOTH, RJ45_SPEED } from "../../core/shared/ports.ts";
 import { fpgaText } from "../../core/shared/versions.ts";
-import { insist, wasRefused } from "../../main/capture/refusals.ts";
+import { wasRefused } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { ControlDevice } from "../../main/device/driver/control.ts";
 import {
@@ -117,7 +117,7 @@ function cages(handle: number, status: readonly capture.SfpPort[]) {
   const both = capture.speedMode10GAll(handle);
   return status.map(({ present, linkValid, linkUp }, index) => {
     const port = letter(index);
-    const own = insist(() => capture.speedMode10G(handle, index));
+    const own = capture.speedMode10G(handle, index);
     const oneGig = own ?? (wasRefused() ? null : both);
     const speed = oneGig === null ? null : rateWord(oneGig);
     const up = present && linkValid ? linkUp : null;

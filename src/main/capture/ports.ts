@@ -6,6 +6,7 @@ import type { EeeStatus, PortSpeed, PortsLinkStatus } from "../../core/shared/un
 import { flag } from "./convert.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
+import { insist } from "./refusals.ts";
 
 export interface Rj45Port extends CopperLink {
   /** 0 inline, 1 SPAN. */
@@ -70,7 +71,8 @@ export function setEeeAdvertise(id: number, port: number, advertisement: number)
 /** Whether a 10 Gb/s cage runs at 1 Gb/s. */
 export function speedMode10G(id: number, port: number): boolean | null {
   const mode1g: [number] = [0];
-  return api()?.speed10GGet(id, port >>> 0, mode1g) === 0 ? mode1g[0] !== 0 : null;
+  const isTold = insist(() => api()?.speed10GGet(id, port >>> 0, mode1g)) === 0;
+  return isTold ? mode1g[0] !== 0 : null;
 }
 
 export function setSpeedMode10G(id: number, port: number, oneGigabit: boolean): boolean {
