@@ -12,6 +12,8 @@ export interface DiskRun {
   code: number;
   /** Not yet carried by a reading. */
   ends: CaptureEnd[];
+  /** When a status told that the unit had gone; ms since the process began. */
+  lostAt?: number;
 }
 
 const LEFT: CaptureEnd = {
@@ -51,8 +53,12 @@ export function captureLost(entry: UnitEntry, end: CaptureEnd): true {
 /** The units that left in the middle of a capture, by MAC: their logs went with them. */
 const left = new Set<string | null>();
 
-export function unitLeft({ info, ownCapture }: UnitEntry): void {
-  if (ownCapture?.runs) left.add(info.mac);
+/** A reading may tell that a unit has gone so long before the list does. */
+const LEAVING_MS = 20_000;
+
+export function unitLeft({ info, ownCapture, diskRun }: UnitEntry): void {
+  const lostAt = diskRun?.lostAt ?? Number.NEGATIVE_INFINITY;
+  if (ownCapture?.runs || performance.now() - lostAt < LEAVING_MS) left.add(info.mac);
 }
 
 export function unitBack(entry: UnitEntry): void {
@@ -64,6 +70,7 @@ export function captureBegan(entry: UnitEntry): void {
   entry.diskRun ??= { running: false, code: 0, ends: [] };
   if (entry.diskRun.running) return;
   entry.diskRun.running = true;
+  entry.diskRun.lostAt = undefined;
   logEvent(entry, "Capture", wording("Capture started"));
 }
 
@@ -81,6 +88,7 @@ export function followCapture(entry: UnitEntry, status: CaptureStatus | null): b
   if (ended) {
     const wentWell = error === 0 || error === known.code;
     const end = wentWell ? WELL : FAILURES.get(error);
+    if (end === LEFT) known.lostAt = performance.now();
     if (end) tellEnd(entry, known, end);
     else tellEnd(entry, known, UNKNOWN, { code: String(error) });
   }
