@@ -106,6 +106,26 @@ it("a shape that goes out of sight goes out of the unit, and does not come back 
   expect(await w.page.$eval(".shaping select", (shapes) => shapes.value)).toBe("off");
 });
 
+it("a bound comes back by an undo in its own box alone, and not into a running generator", async () => {
+  const shaped = JSON.stringify({ frames: [frame(60)], shaping: { mode: "flat", min: "100" } });
+  await open({ stored: { [KEY]: shaped, "pg10:expert": "1" } });
+  w.answers.pktgenStatus = () => ({ running: true, sent: 7 });
+  w.answers.pktgenStop = () => true;
+  await w.push("onSample", reading(0));
+  const at = ".shaping input[type=number]";
+  const type = async (box: string, ...keys: string[]) => {
+    await w.page.click(box, { count: 3 });
+    await press(w.page, ...keys, "Tab");
+    await w.answered();
+    return w.page.$eval(at, (bound) => (bound as HTMLInputElement).value);
+  };
+  expect(await type(at, "1")).toBe("1");
+  expect(await type(".sending .count", "Control+z")).toBe("1");
+  expect(w.calls.map(({ method }) => method)).not.toContain("pktgenStop");
+  expect(await type(at, "Control+z")).toBe("100");
+  expect(lastArgs("pktgenStop")).toHaveLength(2);
+});
+
 it("frames that Wireshark wants edited join the list, and are shown taken apart", async () => {
   await open({ stored: { [KEY]: list(60) }, query: "page=logs" });
   w.answers.pktgenTakeImport = () => {

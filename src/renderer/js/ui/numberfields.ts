@@ -27,6 +27,12 @@ if (DECIMAL === ",") {
   });
 }
 
+/** Ctrl+Z is for the field that has the keyboard: the browser would go on to what others held. */
+addEventListener("beforeinput", (event) => {
+  const isHistory = event.inputType.startsWith("history");
+  if (isHistory && event.target !== document.activeElement) event.preventDefault();
+});
+
 /** A focused field moves by a percent of its value, at least by its step. */
 export function wheelStep(field: HTMLInputElement): void {
   field.addEventListener(

@@ -36,15 +36,19 @@ export function createShapeBar(
   { state }: Pick<PacketGen, "state">,
   note: HTMLElement,
 ): HTMLElement {
-  function change(texts: Partial<ShapingTexts>): void {
+  function change(texts: Partial<ShapingTexts>, isTyped = true): void {
     const shaping = reshaped(state.now.shaping, texts);
-    state.change({ shaping, typedShape: shaping });
+    state.change({ shaping, ...(isTyped && { typedShape: shaping }) });
   }
   const choice = (name: "mode" | "domain" | "step", options: readonly Option[]) =>
     select(options, null, (value) => change({ [name]: value }));
   function box(name: "min" | "max" | "jitter" | "runLo" | "runHi", [min, max]: Limits) {
     const input = el("input", { type: "number", min, max });
-    input.addEventListener("change", () => change({ [name]: input.value }));
+    let isUndone = false;
+    input.addEventListener("input", (event) => {
+      isUndone = event instanceof InputEvent && event.inputType.startsWith("history");
+    });
+    input.addEventListener("change", () => change({ [name]: input.value }, !isUndone));
     return input;
   }
 
