@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { simPlug, simSet, simUnplug, useScenario } from "../sim/control.ts";
 import type { Reading } from "../src/core/shared/reading.ts";
 import { HostProcess } from "./hostprocess.ts";
+import { tool } from "./program/tool.ts";
 
 const TAP = "00:00:5e:00:53:10";
 
@@ -109,4 +110,18 @@ test("a capture leaves the detectors of an older unit as they were", async () =>
   expect(await host.cap(id, "start", { directory: home })).toEqual({ ok: true });
   expect(await enabled()).toEqual([false, false]);
   expect(await host.cap(id, "stop")).toBe(true);
+});
+
+test("the detectors run for a capture's records, and are off again afterwards", async () => {
+  const id = await start();
+  const enabled = async () => {
+    const status = ["A", "B"].map((port) => tool(`microburst status --port ${port} --json`));
+    return (await Promise.all(status)).map(({ output }) => JSON.parse(output).enabled);
+  };
+  for (const microburst of [false, true]) {
+    expect(await host.cap(id, "start", { directory: home, microburst })).toEqual({ ok: true });
+    expect(await enabled()).toEqual([microburst, microburst]);
+    expect(await host.cap(id, "stop")).toBe(true);
+    expect(await enabled()).toEqual([false, false]);
+  }
 });

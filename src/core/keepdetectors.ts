@@ -1,26 +1,36 @@
 /** The microburst detectors of a unit whose data path is about to start. */
 
+import { insist } from "../main/capture/refusals.ts";
 import * as device from "../main/device/index.ts";
-import { FPGA_DETECTOR, FPGA_STREAM } from "./shared/bitstreams.ts";
+import { FPGA_DETECTOR } from "./shared/bitstreams.ts";
 import type { DeviceInfo } from "./shared/devices.ts";
-import { BOTH } from "./shared/ports.ts";
+import { BOTH, type PortIndex } from "./shared/ports.ts";
+
+interface Unit {
+  readonly device: device.Device;
+  readonly info: Pick<DeviceInfo, "tenG" | "fpga">;
+}
+
+/** The ports whose detectors are off. */
+export function detectorsOff({ device: unit, info }: Unit): PortIndex[] {
+  if (!info.tenG || (info.fpga ?? 0) < FPGA_DETECTOR) return [];
+  return BOTH.filter(
+    (port) => insist(() => device.microburst(unit, port, false))?.enabled === false,
+  );
+}
 
 /**
- * Starts a capture. Units of before the stream turn both detectors on with it: those that were off
- * are off afterwards, whether anybody ever chose so or not.
+ * Starts a capture. The unit turns both detectors on with it: those that were off are off afterwards,
+ * whether anybody ever chose so or not.
  */
 export async function keepDetectors<Started>(
-  { device: unit, info }: { device: device.Device; info: Pick<DeviceInfo, "tenG" | "fpga"> },
+  unit: Unit,
   start: () => Promise<Started>,
 ): Promise<Started> {
-  const fpga = info.fpga ?? 0;
-  const affected = info.tenG && fpga >= FPGA_DETECTOR && fpga < FPGA_STREAM;
-  const off = BOTH.filter(
-    (port) => affected && device.microburst(unit, port, false)?.enabled === false,
-  );
+  const off = detectorsOff(unit);
   try {
     return await start();
   } finally {
-    for (const port of off) device.microburstEnable(unit, port, false);
+    for (const port of off) device.microburstEnable(unit.device, port, false);
   }
 }

@@ -111,6 +111,14 @@ export function setFunctions(unit: Unit, raise: number, lower = 0): boolean {
   return true;
 }
 
+/** Switches detectors off that ran for a capture's records, but for those that are watched by now. */
+export function rest(unit: Unit, ports: readonly PortIndex[]): void {
+  const { microburst } = stateOf(unit);
+  for (const port of ports) {
+    if (!microburst[port] && !notedDetector(unit.info.mac, port)) turn(unit, port, false);
+  }
+}
+
 /** Puts the choice back where the unit has changed it, and corrects the status to match. */
 export function reconcile(
   unit: Unit,

@@ -50,7 +50,7 @@ async function begin(test: SelfTest): Promise<void> {
     if (refusal) throw new Error(refusal);
     const handle = await ddHandleOf(test.entry);
     if (handle !== null) await giveBackAside({ handle, mac });
-    // Older units turn their detectors on with each capture.
+    // The unit turns its detectors on with each capture.
     await keepDetectors(test.entry, () => run(test));
   } finally {
     testlock.release(mac);

@@ -5,15 +5,17 @@ import { isThere } from "../../core/basics/diskquestions.ts";
 import { inOrder } from "../../core/basics/inorder.ts";
 import * as testlock from "../../core/basics/testlock.ts";
 import { META_DRIVER } from "../../core/gates.ts";
-import { keepDetectors } from "../../core/keepdetectors.ts";
+import { detectorsOff, keepDetectors } from "../../core/keepdetectors.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import type { PortIndex } from "../../core/shared/ports.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
+import * as features from "../features.ts";
 import { captureMetadata, countAnew } from "./capturetexts.ts";
 import { captureBegan, followCapture } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -30,10 +32,12 @@ export interface OwnCapture {
   runs: boolean;
   /** The driver puts the microburst records into its files. */
   mbOn: boolean;
+  /** The ports whose detectors run for these records alone. */
+  lent: readonly PortIndex[];
 }
 
 function ownOf(entry: UnitEntry): OwnCapture {
-  entry.ownCapture ??= { runs: false, mbOn: false };
+  entry.ownCapture ??= { runs: false, mbOn: false, lent: [] };
   return entry.ownCapture;
 }
 
@@ -80,8 +84,8 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   if (entry.info.tenG) recordBursts(entry, handle, config.microburst === true);
 
   await tunnelend.pause(entry, wording("capture"));
-  const begin = () => keepDetectors(entry, () => startOverEmptyRing(entry, handle));
-  const started = await memcapture.startAlone(entry, handle, begin);
+  const begin = () => memcapture.startAlone(entry, handle, () => startOverEmptyRing(entry, handle));
+  const started = await (ownOf(entry).mbOn ? begin() : keepDetectors(entry, begin));
   if (started) {
     ownOf(entry).runs = true;
     captureBegan(entry);
@@ -141,6 +145,7 @@ export function endCapture(entry: UnitEntry, handle: number | null): void {
   tunnelend.resume(entry, "capture");
   if (own.mbOn && handle !== null) {
     capture.captureMicroburstSet(handle, false);
+    features.rest(entry, own.lent);
     own.mbOn = false;
   }
 }
@@ -185,7 +190,9 @@ function nameFiles(entry: UnitEntry, handle: number, config: DiskCapture): void 
 /** The setting stays in the driver, so it is made at every start. */
 function recordBursts(entry: UnitEntry, handle: number, wanted: boolean): void {
   const answer = insist(() => capture.captureMicroburstSet(handle, wanted));
-  ownOf(entry).mbOn = wanted && answer === 0;
+  const own = ownOf(entry);
+  own.mbOn = wanted && answer === 0;
+  own.lent = own.mbOn ? detectorsOff(entry) : [];
   if (wanted && answer !== 0) {
     console.log(
       `[microburst records not in the file: the driver refused (${driverOf(entry)}, answer ${answer})]`,
