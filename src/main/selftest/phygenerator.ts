@@ -6,6 +6,7 @@ import { CAPABILITY } from "../../core/shared/capability.ts";
 import { BOTH, type PerPort, type PortIndex } from "../../core/shared/ports.ts";
 import type { PortStatistics } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import type { SelfTest } from "./engine.ts";
 import { forgetAside, noteAside } from "./leftaside.ts";
@@ -21,7 +22,7 @@ export const canPhyGenerate = ({ caps, canGenerate }: SelfTest): boolean =>
 export type PhyCounts = PerPort<PortStatistics>;
 
 export const phyCounts = (handle: number): PhyCounts | null =>
-  capture.statisticsV1(handle)?.ports ?? null;
+  insist(() => capture.statisticsV1(handle))?.ports ?? null;
 
 /** By how much a port has counted up. */
 export const countedSince = (
@@ -67,7 +68,8 @@ async function stopBoth(handle: number): Promise<void> {
 
 /** What the Packet Generator page or a test that was killed left running would keep the wire busy. */
 export async function stopOthers(r: TestRun, handle: number): Promise<void> {
-  if (!capture.pktGenStats(handle)?.some(({ running }) => running)) return;
+  const ports = insist(() => capture.pktGenStats(handle));
+  if (!ports?.some(({ running }) => running)) return;
   noteInherited(r);
   await stopBoth(handle);
 }
@@ -77,7 +79,7 @@ const START_POLL_MS = 250;
 
 /** Has both ports send to each other until they are stopped. */
 async function phyGenBoth(handle: number, lengthBytes: number): Promise<boolean> {
-  const started = BOTH.map((port) =>
+  const start = (port: PortIndex) =>
     capture.pktGenStartEx(handle, port, {
       Continuous: 1,
       LengthBytes: lengthBytes,
@@ -87,8 +89,8 @@ async function phyGenBoth(handle: number, lengthBytes: number): Promise<boolean>
       PayloadPattern: 0,
       LowRate: 0,
       BadFcs: 0,
-    }),
-  );
+    });
+  const started = BOTH.map((port) => insist(() => start(port)));
   if (!started.every(Boolean)) return false;
   for (let tries = 0; tries < START_TRIES; tries++) {
     await sleep(START_POLL_MS);
@@ -132,12 +134,12 @@ async function wireRate(handle: number): Promise<number> {
 const DROPPED_MS = 1500;
 
 async function bounceLink(test: SelfTest): Promise<void> {
-  const found = capture.portsSpeed(test.id);
+  const found = insist(() => capture.portsSpeed(test.id));
   if (!found) return;
   // Any change of what the ports offer takes the link down.
   const [a, b] = found.map((port) => ({ ...port, Autonegotiation: port.Autonegotiation ? 0 : 1 }));
   if (a && b) capture.setPortsSpeed(test.id, [a, b]);
   await sleep(DROPPED_MS);
-  capture.setPortsSpeed(test.id, found);
+  insist(() => capture.setPortsSpeed(test.id, found));
   await waitLink(test);
 }
