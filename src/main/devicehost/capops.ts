@@ -15,7 +15,7 @@ import { isGpsTime } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
-import { insist } from "../capture/refusals.ts";
+import { persist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { MemoryCapture } from "../selftest.ts";
@@ -95,7 +95,7 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
   featuresGet: onHandle(capture.featuresGet, null),
   savedFeaturesGet: onHandle(capture.savedFeaturesGet, null),
   // A capture's files say by it how their frames begin.
-  rawFrameGet: onHandle((handle) => insist(() => capture.rawFrameGet(handle)), null),
+  rawFrameGet: onHandle((handle) => persist(() => capture.rawFrameGet(handle)), null),
   portsSpeedGet: onHandle(capture.portsSpeed, null),
   identity: onHandle(
     (handle) => ({ ident: capture.identifier(handle), record: capture.typeRecordGet(handle) }),
