@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
-import { simFail, simPlug, simSet, simUnplug, useScenario } from "../../../sim/control.ts";
+import { simFail, simGet, simPlug, simSet, simUnplug, useScenario } from "../../../sim/control.ts";
 import { sentFrames } from "../../../sim/framefiles.ts";
 import { until } from "../../../test/until.ts";
 import { answer, lines, run, TAP } from "../testing.ts";
@@ -297,6 +297,20 @@ test("frames for port A do not leave by B because the unit refused a route", asy
   expect(await run(load)).toMatchObject({ code: 0 });
   await run("pktgen send --frames 2 -d 1");
   expect([0, 1].map((port) => sentFrames("gen", port).length)).toEqual([2, 0]);
+});
+
+test("an older unit, whose frames all leave by one port, sends them by theirs", async () => {
+  for (const step of [simUnplug, () => simSet("loop", "fpga", 400), simPlug]) step("loop");
+  const unit = `-d ${simGet("loop", "mac")}`;
+  await run(`mode set --mode generator ${unit}`);
+  expect(await run(`pktgen load --file ${PAIR} ${unit}`)).toMatchObject({ code: 1 });
+  for (const [port, counts] of Object.entries({ B: [0, 2], A: [2, 0] })) {
+    expect(await run(`pktgen load --file ${PAIR} --port ${port} ${unit}`)).toMatchObject({
+      code: 0,
+    });
+    await run(`pktgen send --frames 2 ${unit}`);
+    expect([0, 1].map((each) => sentFrames("loop", each).length)).toEqual(counts);
+  }
 });
 
 test("a list that the unit does not hold goes into it whole", async () => {

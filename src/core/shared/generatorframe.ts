@@ -43,7 +43,7 @@ export type ToldPageRecord = { readonly [Name in keyof PageRecord]?: unknown };
 /** The generator's route by which each frame leaves on its own port; 1 is port A, 2 port B. */
 export const ROUTE_PER_FRAME = 4;
 export const ROUTE_A = 1;
-const ROUTE_B = 2;
+export const ROUTE_B = 2;
 
 /** The port that a frame leaves by: its own one counts only where the route says so. */
 export const routedPort = (route: unknown, port: number): PortIndex => {

@@ -1,7 +1,6 @@
 /** Frame lists on their way into the unit, which keeps them when the command is over. */
 
-import { ENDLESS, ROUTE_A, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
-import { insist, wasRefused } from "../../../main/capture/refusals.ts";
+import { ENDLESS, ROUTE_A, ROUTE_B, ROUTE_PER_FRAME } from "../../../core/shared/generatorframe.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief } from "../../answers.ts";
 import { refuseUnread } from "../../strays.ts";
@@ -14,12 +13,11 @@ import type { Generator, Verb } from "./verb.ts";
 
 export const NOT_ROUTED = "the device refused their ports: frames would leave by the wrong one";
 
-/** Whether each frame leaves by its port from now on. Older units know port A alone. */
+/** Whether each frame leaves by its port from now on. Older units send all of them by one. */
 export function route(generator: device.Device, frames: Table): boolean {
   if (device.pktgenRoute(generator, ROUTE_PER_FRAME)) return true;
-  if (frames.some(({ port }) => port === 1)) return false;
-  const held = insist(() => device.pktgenRouteGet(generator));
-  return held === ROUTE_A && !wasRefused();
+  const [port, other] = new Set(frames.map((frame) => (frame.port ? ROUTE_B : ROUTE_A)));
+  return port !== undefined && other === undefined && device.pktgenRoute(generator, port);
 }
 
 // With which gap and for how many frames it ran, the unit does not tell.
