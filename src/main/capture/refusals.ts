@@ -38,7 +38,9 @@ const AGAIN_MS = 100;
 export async function persist<Answer>(call: () => Answer | Promise<Answer>): Promise<Answer> {
   const isFinal = patience(REFUSED_MS);
   for (;;) {
-    const answer = await call();
+    const called = call();
+    // While one waits, others make calls that are not refused.
+    const answer = called instanceof Promise ? await called : called;
     if (answer || !wasRefused() || isFinal(true)) return answer;
     await sleep(AGAIN_MS);
   }
