@@ -152,8 +152,8 @@ it("draws of the Manager's own capture what its files still hold", async () => {
   rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
   const file = (from: number) => ({ file: `${from}`, from: START + from, to: START + from + 10 });
   const relist = async (listed: CaptureFile[] | null, second: number) => {
+    await vi.advanceTimersByTimeAsync(5000);
     files = listed;
-    vi.advanceTimersByTime(5000);
     feed(second, own());
     await vi.advanceTimersByTimeAsync(0);
   };
@@ -169,4 +169,27 @@ it("draws of the Manager's own capture what its files still hold", async () => {
   expect(drawn()).toEqual([]);
   await relist(null, 42); // the folder cannot be read: nothing is known to be gone
   expect(drawn()).toEqual([[-1, 42, 1]]);
+});
+
+it("lists the files of a large ring less often", async () => {
+  rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
+  let listings = 0;
+  const wiresharkCaptureFiles = () => {
+    listings++;
+    return new Promise((answer) => setTimeout(answer, 4000, []));
+  };
+  vi.stubGlobal("kelvane", { wiresharkCaptureFiles });
+  const pass = async (from: number, to: number, more = own()) => {
+    for (let second = from; second < to; second++) {
+      feed(second, more);
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+  };
+  await pass(0, 79);
+  expect(listings).toBe(1);
+  await pass(79, 82);
+  expect(listings).toBe(2);
+  await pass(82, 84, { capture: null });
+  await pass(84, 86); // of the next capture nothing is known yet
+  expect(listings).toBe(3);
 });

@@ -14,6 +14,8 @@ import { isSetBack } from "./setback.ts";
 /** How far back the charts reach, and a minute. */
 const KEEP_S = BAND_HI[3] + 60;
 const FILES_EVERY_MS = 5000;
+/** Thousands of files take seconds to list, and computing time that a capture needs: no more than this. */
+const LISTING_SHARE = 1 / 20;
 /** Readings further apart leave a gap. */
 const GAP_S = 3;
 const TOUCHING_S = 0.5;
@@ -62,7 +64,8 @@ interface CaptureLog {
   /** Oldest first, never overlapping. */
   runs: Run[];
   last: Moment | null;
-  listedAt: number;
+  /** When the files are listed next. */
+  listAt: number;
   /** What each port's charts draw, until something changes. */
   readonly drawn: Map<number, readonly CaptureSpan[]>;
 }
@@ -71,7 +74,7 @@ const newLog = (mac: CaptureLog["mac"]): CaptureLog => ({
   mac,
   runs: [],
   last: null,
-  listedAt: Number.NEGATIVE_INFINITY,
+  listAt: 0,
   drawn: new Map(),
 });
 
@@ -112,7 +115,8 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   const mask = (now.off[0] ? 0 : 1) + (now.off[1] ? 0 : 2);
   if (now.capturing && mask !== 0) record(log, before, now, mask);
   log.drawn.clear();
-  if (performance.now() - log.listedAt >= FILES_EVERY_MS) listFiles(log);
+  const isNew = now.where !== null && now.where !== before?.where;
+  if (isNew || performance.now() >= log.listAt) listFiles(log);
 }
 
 function record(log: CaptureLog, before: Moment | null, now: Moment, mask: number): void {
@@ -162,7 +166,8 @@ function placeOf(mac: string | null | undefined, since: number): OwnCapture | nu
 function listFiles(log: CaptureLog): void {
   const used = new Set(log.runs.map(({ where }) => where?.folder).filter((folder) => !!folder));
   if (used.size === 0) return;
-  log.listedAt = performance.now();
+  const asked = performance.now();
+  log.listAt = asked + FILES_EVERY_MS;
   for (const folder of used) {
     void kelvane
       .wiresharkCaptureFiles(folder.dir, folder.pattern)
@@ -170,6 +175,8 @@ function listFiles(log: CaptureLog): void {
       .then((files) => {
         folder.files = files;
         log.drawn.clear();
+        const took = performance.now() - asked;
+        log.listAt = Math.max(log.listAt, asked + took / LISTING_SHARE);
       });
   }
 }
