@@ -23,7 +23,7 @@ afterEach(() => {
 });
 
 describe("a capture to disk", () => {
-  test("that cannot begin says why, and the next one begins", async () => {
+  test("that cannot begin says why, and the next one begins and ends", async () => {
     start("tap");
     await listed(TAP);
     const id = host.idOf(TAP);
@@ -38,6 +38,7 @@ describe("a capture to disk", () => {
     // The unit enumerated again: its handle fails once.
     simFail("tap", "GetDeviceFeatures", -4);
     expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
+    simFail("tap", "DiskDumpStop", -1);
     expect(await host.cap(id, "stop")).toBe(true);
 
     const again = { directory: folder, pattern: "again.pcapng" };

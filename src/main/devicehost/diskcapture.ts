@@ -13,7 +13,7 @@ import type { PortIndex } from "../../core/shared/ports.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
-import { insist } from "../capture/refusals.ts";
+import { insist, persist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as features from "../features.ts";
 import { captureMetadata, countAnew } from "./capturetexts.ts";
@@ -125,7 +125,7 @@ async function stop(entry: UnitEntry): Promise<boolean> {
   const own = ownOf(entry);
   const hasEnded = handle !== null && followCapture(entry, capture.ddStatus(handle));
   const ran = own.runs && !hasEnded;
-  const stopped = handle !== null && (await capture.ddFinish(handle));
+  const stopped = handle !== null && (await persist(() => capture.ddFinish(handle)));
   endCapture(entry, handle);
   // One that could not be stopped is still ours to stop.
   own.runs = ran && !stopped;
