@@ -130,9 +130,10 @@ export function hwCounters(run: Run, port: Port): void {
   const read = capture.tunnelCutGet(unit.ddHandle, index);
   if (!read) return;
   if (read.ruleCount === 0) {
-    // The unit started anew.
     Object.assign(hw, { armed: false, cutting: false, written: "" });
-    port.behind = true;
+    // The unit started anew, or a script has ended the cut, which takes the note along.
+    if (cutNotes[index].find(unit.info.mac)) port.behind = true;
+    else hw.wanted = false;
     return;
   }
   const flushes = unit.ringFlushes ?? 0;

@@ -13,6 +13,7 @@ import { blockReader } from "../memcapture/blockreader.ts";
 import * as memcapture from "../memcapture.ts";
 import type { EndpointConfig, TunnelPortStatus } from "../shared/tunnel.ts";
 import * as tunnelend from "../tunnelend.ts";
+import { cutNotes } from "./cut.ts";
 import type { EndpointUnit } from "./run.ts";
 import { arp, ENDPOINT_IP, ethernet, INNER, ping, TUNNELS } from "./testing.ts";
 
@@ -204,6 +205,26 @@ test("a cut that the unit will not end is told, and the next click ends it", asy
   expect([told().hw.cutting, isCut()]).toEqual([true, true]);
   expect((await set({ enabled: false })).error).toBeNull();
   expect([told().hw.cutting, isCut()]).toEqual([false, false]);
+});
+
+test("a cut that the unit has lost is back, and one that a script has ended is not", async () => {
+  await open(448);
+  await set({ enabled: true, ip: ENDPOINT_IP, hw: true });
+  await until(() => tunnelend.status(unit)?.watching);
+  play([ethernet(0x0800, TUNNELS.VXLAN)]);
+  await until(() => told().hw.cutting);
+  const handle = unit.ddHandle ?? -1;
+  const none = { enabled: false, dropOthers: false, innerIsIp: false, keepArp: false, offset: 0 };
+  const end = () => capture.tunnelCutSet(handle, 0, { ...none, rules: [] });
+
+  end();
+  expect(told().hw.cutting).toBe(false);
+  await until(() => capture.tunnelCutGet(handle, 0)?.enabled);
+  end();
+  cutNotes[0].remove(unit.info.mac);
+  expect(told().hw).toMatchObject({ wanted: false, cutting: false });
+  await sleep(1500);
+  expect(capture.tunnelCutGet(handle, 0)?.enabled).toBe(false);
 });
 
 test("the tunnel cut last is cut again behind a filter that hides it, and else the first to come", async () => {
