@@ -1,15 +1,17 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { BANK_SIZE, DROPPED_SLOT, PORT_SLOTS, type PortSlots } from "../../core/shared/counters.ts";
 import { wording } from "../../core/shared/wording.ts";
+import { insist } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 
 export type Bank = readonly number[];
 
-export const readCounters = ({ dev }: SelfTest): Bank | null =>
-  device.counters(dev)?.counters ?? null;
+const countersOf = ({ dev }: SelfTest) => insist(() => device.counters(dev));
 
-export const droppedByDriver = ({ dev }: SelfTest): number => device.counters(dev)?.dropped ?? 0;
+export const readCounters = (test: SelfTest): Bank | null => countersOf(test)?.counters ?? null;
+
+export const droppedByDriver = (test: SelfTest): number => countersOf(test)?.dropped ?? 0;
 
 /** For tests that come to nothing without. */
 export function answered(bank: Bank | null): Bank {

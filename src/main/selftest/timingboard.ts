@@ -5,6 +5,7 @@ import { BOARD, type TimingStatus } from "../../core/shared/reading.ts";
 import type { SyncState } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
 import { syncState } from "../../core/tsmonitor.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import type { SelfTest } from "./engine.ts";
 import { samplesOf } from "./samples.ts";
@@ -29,7 +30,7 @@ const withoutPulse = ({ gpsPps, externalPps }: TimingStatus, mode: SyncState["mo
 export async function tGps(test: SelfTest, r: TestRun): Promise<void> {
   const handle = test.entry.ddHandle;
   if (!hasHandle(handle)) return r.skip(wording("the capture engine has no handle for this unit"));
-  const found = capture.timingStatus(handle);
+  const found = insist(() => capture.timingStatus(handle));
   r.check(wording("the timing board answers"), found !== null);
   if (!found) return;
   const { boardState, usedSats, gpsPps, externalPps, timestampSync } = found;
