@@ -12,10 +12,14 @@ export const wasRefused = (): boolean => last.code === RESULT.FAILED;
 
 const TRIES = 3;
 
+/** How many answers `insist` has come back without. */
+export const unanswered = { count: 0 };
+
 /** The answer of a call that is made again, at once, while it is refused: three times in all. */
 export function insist<Answer>(call: () => Answer): Answer {
   let answer = call();
   for (let tries = 1; tries < TRIES && wasRefused(); tries += 1) answer = call();
+  if (wasRefused()) unanswered.count += 1;
   return answer;
 }
 

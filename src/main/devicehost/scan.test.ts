@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { DeviceList } from "../../core/shared/devices.ts";
+import { unanswered } from "../capture/refusals.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { post } from "./host.ts";
 import { expectRestart, scan } from "./scan.ts";
@@ -13,6 +14,7 @@ const bus = vi.hoisted(() => ({
   fpga: 480,
   batch: 0,
   writer: null as "here" | "elsewhere" | null,
+  refuses: [] as number[],
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: -1500, post: vi.fn() }));
@@ -37,7 +39,8 @@ vi.mock("../device/index.ts", () => ({
     };
   },
   REG: { FEATURES: 0x0120 },
-  versions: () => {
+  versions: ({ id }: { id: number }) => {
+    if (bus.refuses.includes(id)) unanswered.count++;
     return { driver: "1.13.3.0", firmware: "0.2.5.17", fpga: bus.fpga };
   },
   forgetTable: () => {},
@@ -65,7 +68,7 @@ const unit = (id: number) => units.get(id) as UnitEntry;
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2026, 11, 30) });
   units.clear();
-  Object.assign(bus, { usable: true, opts: 0x40, fpga: 480, writer: null });
+  Object.assign(bus, { usable: true, opts: 0x40, fpga: 480, writer: null, refuses: [] });
   vi.mocked(post).mockClear();
 });
 
@@ -130,6 +133,16 @@ test("a unit beside one that restarts outlives the quick scans that find nothing
   expect(scanWith()).toEqual([]);
 });
 
+test("a unit that refuses to say what it is comes into the list once it answers, or after four seconds", () => {
+  bus.refuses = [1, 2];
+  expect(scanWith(0, 1, 2)).toEqual([0]);
+  vi.advanceTimersByTime(2000);
+  bus.refuses = [2];
+  expect(scanWith(0, 1, 2)).toEqual([0, 1]);
+  vi.advanceTimersByTime(2000);
+  expect(scanWith(0, 1, 2)).toEqual([0, 1, 2]);
+});
+
 test("a library that stays unusable empties the list and gives its reason", () => {
   scanWith(0);
   vi.mocked(post).mockClear();
@@ -152,6 +165,8 @@ test.each([
   [0x48, 480, { opts: 0x48, fpgaKind: "generator", captureMb: "driver" }],
 ])("a unit with mask %i and FPGA %i is described", (opts, fpga, described) => {
   Object.assign(bus, { opts, fpga });
+  scanWith(0);
+  vi.advanceTimersByTime(4000);
   scanWith(0);
   expect(unit(0).info).toMatchObject(described);
 });

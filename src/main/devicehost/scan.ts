@@ -3,6 +3,7 @@
 import * as capturelock from "../../core/capturelock.ts";
 import { describe } from "../../core/describe.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
+import { unanswered } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
@@ -100,6 +101,9 @@ export function scan(): void {
   for (const id of listed) {
     if (!units.has(id)) add(id);
   }
+  for (const id of reticent.keys()) {
+    if (!listed.has(id)) reticent.delete(id);
+  }
   if (units.size === 0 && performance.now() - HOST_START < SILENT_START_MS) return;
   publish();
 }
@@ -147,11 +151,31 @@ function publish(): void {
   post({ kind: "devices", payload });
 }
 
+/** Until when the units that leave a question about themselves open are asked again before they are listed. */
+const reticent = new Map<number, number>();
+const RETICENT_MS = 4000;
+
+/**
+ * What a unit refuses to tell for a moment, as one that has just started may, would else be taken for an
+ * answer until it is unplugged.
+ */
+function isToWait(id: number, isKnown: boolean): boolean {
+  const now = performance.now();
+  const until = reticent.get(id) ?? now + RETICENT_MS;
+  const waits = !isKnown && now < until;
+  if (waits) reticent.set(id, until);
+  else reticent.delete(id);
+  return waits;
+}
+
 function add(id: number): void {
+  const before = unanswered.count;
   const found = manager.find(id) ?? unasked(id);
   if (!found) return;
   const writer = capture.flashWriter(id);
   const entry: UnitEntry = { device: found, info: describe(found) };
+  const isKnown = found.opts !== 0 && unanswered.count === before;
+  if (!writer && isToWait(id, isKnown)) return;
   listingOf(entry).writer = writer;
   units.set(id, entry);
   // Unless it sends, it may have been without power since the last load, whoever loaded it.
