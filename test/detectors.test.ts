@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { simPlug, simSet, simUnplug, useScenario } from "../sim/control.ts";
 import type { Reading } from "../src/core/shared/reading.ts";
+import { ENABLES, SILENCED } from "../src/core/shared/scanregisters.ts";
 import { HostProcess } from "./hostprocess.ts";
 import { tool } from "./program/tool.ts";
 
@@ -112,12 +113,24 @@ test("a capture leaves the detectors of an older unit as they were", async () =>
   expect(await host.cap(id, "stop")).toBe(true);
 });
 
+/** What the unit itself says. */
+async function enabled(): Promise<boolean[]> {
+  const status = ["A", "B"].map((port) => tool(`microburst status --port ${port} --json`));
+  return (await Promise.all(status)).map(({ output }) => JSON.parse(output).enabled);
+}
+
+test("the Link Scope may write the mask of the unit's functions, and turns no detector on", async () => {
+  const id = await start();
+  await tool("microburst enable --port A");
+  const call = (method: string, ...args: unknown[]) => host.call({ kind: "dev", id, method, args });
+  const [mask = 0] = (await call("fpgaPeek", ENABLES, 1)) as number[];
+  expect(await call("fpgaPoke", ENABLES, [mask | SILENCED])).toBe(true);
+  expect(await enabled()).toEqual([true, false]);
+  expect(await call("fpgaPeek", ENABLES, 1)).toEqual([mask | SILENCED]);
+});
+
 test("the detectors run for a capture's records, and are off again afterwards", async () => {
   const id = await start();
-  const enabled = async () => {
-    const status = ["A", "B"].map((port) => tool(`microburst status --port ${port} --json`));
-    return (await Promise.all(status)).map(({ output }) => JSON.parse(output).enabled);
-  };
   for (const microburst of [false, true]) {
     expect(await host.cap(id, "start", { directory: home, microburst })).toEqual({ ok: true });
     expect(await enabled()).toEqual([microburst, microburst]);

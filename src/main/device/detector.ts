@@ -1,9 +1,10 @@
 import { CLOCK_NS, WINDOW_CLOCKS } from "../../core/shared/detectorclock.ts";
 import type { DetectorStatus, SecondSummary } from "../../core/shared/microburst.ts";
+import { BOTH } from "../../core/shared/ports.ts";
 import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
-import { versions } from "./registers.ts";
+import { fpgaPoke, REG, versions } from "./registers.ts";
 
 /** The detector's four load tiers, as fractions of the link rate. */
 export const MB_TIER_FRACTION = [0.9375, 0.5, 0.25, 0.1] as const;
@@ -79,6 +80,19 @@ export function microburstEvent(device: Device, port: number, number: number) {
 
 export function microburstEnable(device: Device, port: number, on: boolean): boolean {
   return capture.microburstEnable(device.id, port, on);
+}
+
+/**
+ * Writes the mask of the unit's functions. The unit turns both detectors on with it: those that were off
+ * are off afterwards.
+ */
+export function writeFunctions(device: Device, mask: number): boolean {
+  const off = BOTH.filter(
+    (port) => insist(() => microburst(device, port, false))?.enabled === false,
+  );
+  const written = fpgaPoke(device, REG.FEATURES, [mask]);
+  for (const port of off) microburstEnable(device, port, false);
+  return written;
 }
 
 /** Measures the port against 1 Gb/s or against its own rate; nothing changes on the wire. */

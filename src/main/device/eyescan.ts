@@ -11,9 +11,9 @@ import {
 } from "../../core/shared/scanregisters.ts";
 import type { EyeScanSettings } from "../../core/shared/unitrecords.ts";
 import * as capture from "../capture.ts";
-import { fpgaVersion } from "./detector.ts";
+import { fpgaVersion, writeFunctions } from "./detector.ts";
 import type { Device } from "./device.ts";
-import { drp, featureMask, fpgaPeek, fpgaPoke, REG } from "./registers.ts";
+import { drp, fpgaPeek, fpgaPoke, REG } from "./registers.ts";
 
 /** The eye arrives in the unit's stream. */
 export function eyeScanStart(device: Device, scan: EyeScanSettings = {}): boolean {
@@ -27,7 +27,7 @@ export function eyeScanAbort(device: Device): boolean {
 /** Lets the capture out again. False also where it was not silenced. */
 export function unsilence(device: Device): boolean {
   const mask = fpgaPeek(device, REG.FEATURES)?.[0] ?? 0;
-  return (mask & SILENCED) !== 0 && featureMask(device, 0, SILENCED);
+  return (mask & SILENCED) !== 0 && writeFunctions(device, mask & ~SILENCED);
 }
 
 /** Less closes the eye, more fills the sampler's range. */

@@ -7,7 +7,7 @@ import * as pktgen from "./pktgen.ts";
 import * as registers from "./registers.ts";
 import * as sfp from "./sfp.ts";
 
-const { setSpeedMode, fpgaPeek, fpgaPoke, drp } = registers;
+const { setSpeedMode, fpgaPeek, drp } = registers;
 const { xadc, xadcClear, injectMarker, restart } = registers;
 const { microburstSetRate, microburstGetRate } = detector;
 const { eyeScanStart, eyeScanAbort } = eyescan;
@@ -17,6 +17,12 @@ const { dpi, setDpi, saveDpi, savedDpi } = filters;
 const { pktgenLoad, pktgenStart, pktgenStop, pktgenStatus, pktgenRoute, pktgenRouteGet } = pktgen;
 const { pktgenPps, pktgenPpsSet, pktgenProfileSet, pktgenProfileGet } = pktgen;
 const { sfpDom, sfpRead, sfpModule } = sfp;
+
+/** The Link Scope silences the capture in the mask of the unit's functions. */
+const fpgaPoke: typeof registers.fpgaPoke = (device, addr, bytes) =>
+  addr === registers.REG.FEATURES && bytes.length === 1
+    ? detector.writeFunctions(device, bytes[0] ?? 0)
+    : registers.fpgaPoke(device, addr, bytes);
 
 /** The operations that the window may call by name; their arguments are the window's to get right. */
 export const OPERATIONS = operations<"dev", Device>({

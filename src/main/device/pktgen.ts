@@ -1,10 +1,9 @@
 import { unitNotes } from "../../core/basics/unitnotes.ts";
 import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { MAX_FRAMES } from "../../core/shared/generatorframe.ts";
-import { BOTH } from "../../core/shared/ports.ts";
 import type { GeneratorProfile } from "../../core/shared/unitrecords.ts";
 import type { GeneratorDescriptor } from "../capture.ts";
-import { fpgaVersion, microburst, microburstEnable } from "./detector.ts";
+import { fpgaVersion, writeFunctions } from "./detector.ts";
 import type { Device } from "./device.ts";
 import { DESCRIPTOR, encodeTable } from "./generatortable.ts";
 import { forgetTable, loadOnce } from "./loadedtable.ts";
@@ -193,19 +192,13 @@ export function pktgenStop(device: Device, _port: number): boolean {
   return stopped;
 }
 
-/**
- * A unit that captures as well turns both microburst detectors on with each change of its functions:
- * those that were off are off afterwards.
- */
 function switchFunction(device: Device, on: boolean): boolean {
   const mask = fpgaPeek(device, REG.FEATURES)?.[0];
   if (mask === undefined) return false;
   if (Boolean(mask & GENERATOR_FUNCTION) === on) return true;
+  const wanted = mask ^ GENERATOR_FUNCTION;
   const captures = (fpgaVersion(device) ?? 0) < FPGA_KINDS;
-  const off = BOTH.filter((port) => captures && microburst(device, port, false)?.enabled === false);
-  const isSwitched = fpgaPoke(device, REG.FEATURES, [mask ^ GENERATOR_FUNCTION]);
-  for (const port of off) microburstEnable(device, port, false);
-  return isSwitched;
+  return captures ? writeFunctions(device, wanted) : fpgaPoke(device, REG.FEATURES, [wanted]);
 }
 
 const COUNT_WRAPS = 2 ** 32;
