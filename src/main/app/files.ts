@@ -43,7 +43,7 @@ async function makeFolder(folder: string): Promise<void> {
 }
 
 /** A disk that sleeps has woken up by then; a share that has gone may never answer. */
-const LONGEST_ANSWER_MS = 20_000;
+const LONGEST_ANSWER_MS = 30_000;
 
 /** The names in the folder that a capture will write to. */
 async function openForCapture(folder: string): Promise<string[]> {
