@@ -59,7 +59,7 @@ function show(unit: UnitDescription, block: DeviceFeatures): Answer {
     length: cutsAnywhere ? block.SlicingLength : FIXED_SLICE,
     available: cutsAnywhere,
   };
-  const antennaDelay = capture.antennaDelay(unit.handle);
+  const antennaDelay = insist(() => capture.antennaDelay(unit.handle));
   const scale = has(unit, "gps") && ppsScaleOf(unit);
   const ppsCompensationNs = scale
     ? 0 - appliedSteps(block.PPSCompensation, scale) * scale.step
@@ -105,7 +105,7 @@ async function set(unit: UnitDescription, asRead: DeviceFeatures, opts: Options)
     LONGEST,
     `antennadelay takes a delay of 0 to ${LONGEST} ns`,
   );
-  if (delay !== undefined && capture.antennaDelay(unit.handle) === null) {
+  if (delay !== undefined && insist(() => capture.antennaDelay(unit.handle)) === null) {
     return undone(unit, "GPS antenna delay (GPS receiver, SW firmware 0.2.5.14)");
   }
   const saved = given(opts, "save");

@@ -1,4 +1,5 @@
 import { TYPE_BITS } from "../../core/shared/filters.ts";
+import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { ALL_TYPES } from "../../main/device/filters.ts";
 import { brief, failed, refuse, report } from "../answers.ts";
@@ -32,9 +33,9 @@ async function typefilter({ opts, words: [word = "show", value] }: Call): Promis
 }
 
 function showTypes(unit: UnitDescription): Answer {
-  const running = capture.typeFilterGet(unit.handle);
+  const running = insist(() => capture.typeFilterGet(unit.handle));
   if (running === null) return failed(unit, "cannot read the packet type filter");
-  const kept = capture.savedTypeFilterGet(unit.handle);
+  const kept = insist(() => capture.savedTypeFilterGet(unit.handle));
   const mask = `0x${hex(running, 16)}`;
   const saved = kept === null ? null : `0x${hex(kept, 16)}`;
   const blocked = Object.entries(TYPE_BITS)
@@ -77,7 +78,7 @@ async function filter({ opts, words: [subject, word = "show", value] }: Call): P
   } else if (word !== "show") {
     return die("filter record: show or set <hex>");
   }
-  const now = capture.fieldFilterGet(unit.handle);
+  const now = insist(() => capture.fieldFilterGet(unit.handle));
   if (!now) return failed(unit, "cannot read the packet filter record");
   const lines = [
     `Packet filter : ${stateWord(now.enabled)}`,
