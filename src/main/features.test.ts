@@ -124,6 +124,10 @@ test("what a script sets after a click is the newest choice, and none where nobo
   noteDetector(mac, 1, true);
   expect(features.quiet(entry)).toEqual({ microburst: [false, false] });
   expect(features.reconcile(entry, status(false, false))).toEqual(status(false, false));
+  // but what it sets from now on is shown
+  expect(features.stateOf(entry)).toEqual({ microburst: [false, false] });
+  noteDetector(mac, 1, true);
+  expect(features.stateOf(entry)).toEqual({ microburst: [false, true] });
 
   features.set(entry, "microburst", 0, true);
   unit.detectors = [true, true];

@@ -22,16 +22,20 @@ const DETECTORS = 0x02;
 /** The choice per unit, by its MAC: it outlives the unit's entry. */
 const wanted = new Map<string, PerPort<boolean>>();
 
-/** What `kelvane-cmd` has set since the last click is the newest choice. */
+/** What `kelvane-cmd` has set since is the newest. */
+const renewed = (mac: string | null, [a, b]: PerPort<boolean>): PerPort<boolean> => [
+  notedDetector(mac, 0) ?? a,
+  notedDetector(mac, 1) ?? b,
+];
+
 function wantedOf({ info: { mac } }: Unit): PerPort<boolean> | undefined {
   const choice = mac === null ? undefined : wanted.get(mac);
-  return choice && [notedDetector(mac, 0) ?? choice[0], notedDetector(mac, 1) ?? choice[1]];
+  return choice && renewed(mac, choice);
 }
 
 export function stateOf(unit: Unit): DetectorChoice {
-  const choice = wantedOf(unit);
-  if (choice) unit.features = { microburst: choice };
-  unit.features ??= { microburst: [false, false] };
+  const found = unit.features?.microburst ?? [false, false];
+  unit.features = { microburst: wantedOf(unit) ?? renewed(unit.info.mac, found) };
   return unit.features;
 }
 
@@ -92,6 +96,7 @@ export function quiet(unit: Unit): DetectorChoice {
   for (const port of choice ? BOTH : []) {
     if (choice && found[port] !== choice[port]) turn(unit, port, choice[port]);
   }
+  if (!choice) forgetDetectors(unit.info.mac); // the unit may have started anew since
   unit.features = { microburst: choice ?? found };
   return unit.features;
 }
@@ -115,7 +120,7 @@ export function setFunctions(unit: Unit, raise: number, lower = 0): boolean {
 export function rest(unit: Unit, ports: readonly PortIndex[]): void {
   const { microburst } = stateOf(unit);
   for (const port of ports) {
-    if (!microburst[port] && !notedDetector(unit.info.mac, port)) turn(unit, port, false);
+    if (!microburst[port]) turn(unit, port, false);
   }
 }
 
