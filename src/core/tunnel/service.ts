@@ -3,7 +3,7 @@
  * them, and gives way to everybody else who wants that stream.
  */
 
-import { insist, wasRefused } from "../../main/capture/refusals.ts";
+import { insist, persist, wasRefused } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import { inOrder } from "../basics/inorder.ts";
@@ -54,7 +54,7 @@ export function configure(
     if (!config.again || !chosen.enabled) {
       const error = await refusalOf(run, chosen.index, config);
       if (error) return { error };
-      chosen.yields = config.again ? scriptsWork(run, chosen, config) : null;
+      chosen.yields = config.again ? await scriptsWork(run, chosen, config) : null;
       if (!chosen.yields) await change(run, chosen, config);
     }
     return status(unit) as TunnelStatus;
@@ -102,11 +102,15 @@ async function refusalOf(
 }
 
 /** What a script has set up and an endpoint would end; null without any. */
-function scriptsWork(run: Run, { index }: Port, { ip }: EndpointConfig): string | null {
+async function scriptsWork(
+  run: Run,
+  { index }: Port,
+  { ip }: EndpointConfig,
+): Promise<string | null> {
   const { unit, timer } = run;
   const { ddHandle, info } = unit;
   const told = memcapture.hasHandle(ddHandle)
-    ? insist(() => capture.tunnelEndpointGet(ddHandle, index))
+    ? await persist(() => capture.tunnelEndpointGet(ddHandle, index))
     : null;
   if (told?.enabled && told.ip !== parseIp(ip ?? "")?.ip.join(".")) {
     return wording(
@@ -115,7 +119,7 @@ function scriptsWork(run: Run, { index }: Port, { ip }: EndpointConfig): string 
   }
   // Before there were two kinds of firmware, one did both. Its generator is the endpoint's from then on.
   const isOthers = !timer && !generatorIsTaken(run) && (info.fpga ?? 0) < FPGA_KINDS;
-  return isOthers && insist(() => device.pktgenStatus(unit.device, 0))?.running
+  return isOthers && (await persist(() => device.pktgenStatus(unit.device, 0)))?.running
     ? wording("off, for the packet generator is sending: Endpoint stops it")
     : null;
 }

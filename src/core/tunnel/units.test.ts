@@ -263,6 +263,7 @@ test("an endpoint that is only set again gives way to a script's, and to its gen
   capture.tunnelEndpointSet(handle, 0, true, [10, 0, 0, 9], 0);
   const again = { enabled: true, ip: ENDPOINT_IP, again: true };
   const yields = expect.stringContaining("another program");
+  simFail("tap", "GetTunnelEndpoint", -1, 5);
   expect((await set(again)).ports[0]).toMatchObject({ enabled: false, yields });
   expect(answers()).toBe("10.0.0.9");
   expect((await set({ ...again, again: false })).ports[0]).toMatchObject({ yields: null });
@@ -273,6 +274,7 @@ test("an endpoint that is only set again gives way to a script's, and to its gen
   device.pktgenLoad(unit.device, 0, [frame]);
   device.pktgenStart(unit.device, 0, 16, 0);
   const sending = expect.stringContaining("generator");
+  simFail("tap", "PktGen10GStatus", -1, 5);
   expect((await set(again)).ports[0]).toMatchObject({ enabled: false, yields: sending });
   expect(device.pktgenStatus(unit.device, 0)?.running).toBe(true);
   device.pktgenStop(unit.device, 0);
