@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import { BANK_SIZE, DROPPED_SLOT, PORT_SLOTS, type PortSlots } from "../../core/shared/counters.ts";
 import { wording } from "../../core/shared/wording.ts";
 import { insist } from "../capture/refusals.ts";
@@ -45,7 +44,7 @@ export async function settledCounters(test: SelfTest): Promise<Bank | null> {
   let bank = readCounters(test);
   let agreed = 0;
   for (let tries = 0; tries < TRIES && agreed < AGREEMENTS; tries++) {
-    await sleep(EVERY_MS);
+    await test.wait(EVERY_MS);
     const next = readCounters(test);
     agreed = bank && next && agree(bank, next) ? agreed + 1 : 0;
     bank = next;

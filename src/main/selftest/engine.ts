@@ -43,6 +43,7 @@ interface RestoreStep {
 /** What a unit refuses to take back is given to it so many times more. */
 const REPEATS = 5;
 const REPEAT_MS = 500;
+const WAIT_STEP_MS = 50;
 
 export class SelfTest {
   readonly entry: TestedUnit;
@@ -131,6 +132,12 @@ export class SelfTest {
   async settle(): Promise<void> {
     this.checkCancelled();
     await nextTurn();
+  }
+
+  /** Who stops the run may not wait long for his link. */
+  async wait(ms: number): Promise<void> {
+    const end = performance.now() + ms;
+    while (!this.cancelled && performance.now() < end) await sleep(WAIT_STEP_MS);
   }
 
   /** What the run changed is given back at its end, the last change first. */

@@ -3,7 +3,6 @@
  * aside before its first test and gives them back at its end.
  */
 
-import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
 import { ddHandleOf } from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
@@ -94,7 +93,7 @@ const MODE_CHANGE_MS = 2500;
 async function modeChanged(test: SelfTest, found: DeviceFeatures): Promise<void> {
   if (found.InlineMode === 1) test.modeChanged = "Inline";
   else if (found.Loopback === 1) test.modeChanged = "Loopback";
-  if (test.modeChanged) await sleep(MODE_CHANGE_MS);
+  if (test.modeChanged) await test.wait(MODE_CHANGE_MS);
 }
 
 /**

@@ -145,7 +145,7 @@ async function ensureCageSpeed(test: SelfTest, sp: CageSpeed): Promise<SpeedStep
       const at = cageText(cageModes(test));
       return { ok: false, why: wording("the library refused the speed change"), at };
     }
-    await sleep(CHANGE_MS);
+    await test.wait(CHANGE_MS);
     await waitLink(test);
   }
   const modes = cageModes(test);
