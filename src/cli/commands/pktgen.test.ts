@@ -8,6 +8,8 @@ import { until } from "../../../test/until.ts";
 import { answer, lines, run, TAP } from "../testing.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvane-pktgen-"));
+// There all programs tell each other of their loads: those of other test files are of other units.
+vi.stubEnv("TMPDIR", folder);
 afterAll(() => rmSync(folder, { recursive: true }));
 beforeEach(() => useScenario({}));
 
