@@ -71,7 +71,7 @@ async function record(unit: UnitDescription, path: string, seconds: number): Pro
     }
     return answer;
   } finally {
-    insist(() => capture.mirrorStop(unit.handle));
+    capture.mirrorStop(unit.handle);
   }
 }
 

@@ -6,6 +6,7 @@
 import { RESULT } from "../../core/shared/results.ts";
 import type { Functions } from "./functions.ts";
 import { api } from "./library.ts";
+import { insist } from "./refusals.ts";
 
 const PCAPNG = 0;
 
@@ -21,8 +22,9 @@ export function memStart(id: number): boolean {
   return api()?.mcStart(id, { Format: PCAPNG }) === 0;
 }
 
+/** One that stays armed would keep the stream from everybody else. */
 export function memStop(id: number): boolean {
-  return api()?.mcStop(id) === 0;
+  return insist(() => api()?.mcStop(id)) === 0;
 }
 
 /** The pcapng bytes ready now, none when nothing waits; null when the capture or unit is gone. */
@@ -52,7 +54,7 @@ export function mirrorStart(id: number): "ok" | "unsupported" | false {
 }
 
 export function mirrorStop(id: number): boolean {
-  return api()?.mirrorStop?.(id) === 0;
+  return insist(() => api()?.mirrorStop?.(id)) === 0;
 }
 
 /** The stream's own blocks since the last call. */
