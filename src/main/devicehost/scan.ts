@@ -187,13 +187,13 @@ function add(id: number): void {
 
 /**
  * Another unit may have come under the id since the last scan; and one refused read when it was
- * found would else cost a unit its functions until it is unplugged.
+ * found would else cost a unit its functions until it is unplugged. That can wait for the end of a
+ * capture, which would be told as broken off.
  */
-function tellsOther({ device: unit, info }: UnitEntry): boolean {
+function tellsOther({ device: unit, info, ownCapture }: UnitEntry): boolean {
   const mac = device.mac(unit);
-  return (
-    (mac !== null && mac !== info.mac) || (info.fpga === null && device.versions(unit) !== null)
-  );
+  if (mac !== null && mac !== info.mac) return true;
+  return info.fpga === null && !ownCapture?.runs && device.versions(unit) !== null;
 }
 
 /** What a restart can change, or another unit that was given the id. */
