@@ -126,12 +126,8 @@ it("flips a switch back that the unit refused", async () => {
   w.answers.microburstEnable = () => false;
   await w.push("onSample", burstSecond());
   await flip(0);
-  let at = clock;
-  await until(async () => {
-    const microburst = [status(true), status(false)];
-    await w.push("onSample", reading(0, { at: ++at, microburst } as never));
-    return w.page.$(".detector-bar input:checked");
-  });
+  await until(() => w.page.$(".detector-bar input:checked")); // with no further reading
+  expect(await text(".port-line")).toHaveLength(1);
 });
 
 it("shows the rate that the unit measures against, whatever was asked of it", async () => {

@@ -124,8 +124,12 @@ export function createMicrobursts(context: PageContext): Page {
       .microburstEnable(id, port.index, on)
       .catch(() => false)
       .then((taken) => {
-        // the next reading puts the switch right, unless it was flipped again meanwhile
-        if (!taken && port.wanted === on) port.wanted = null;
+        if (taken || port.wanted !== on) return; // or it was flipped again meanwhile
+        port.wanted = null;
+        port.watching = !on;
+        const control = switches[port.index];
+        if (control) switchInput(control).checked = !on;
+        showCards();
       });
   }
 
