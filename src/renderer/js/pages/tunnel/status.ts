@@ -45,6 +45,7 @@ export function statusRows(
 ): FactLine[] {
   const { hw } = port;
   return [
+    ...addressRows(port),
     ["ARP", arpText(port)],
     ["Ping", words(port.deviceIcmp ? port.device?.echoes : port.echoes, "answered")],
     ["VLAN", vlanText(port)],
@@ -57,6 +58,16 @@ export function statusRows(
     ...(paused ? [["Watch", named(t("paused"), reasons(paused)), "warn"] as const] : []),
     ...(error ? [["Error", error, "bad"] as const] : []),
   ];
+}
+
+/** The unit answers for one address: a script may have set its own since. */
+function addressRows({ device, ip }: TunnelPortStatus): FactLine[] {
+  const set = ip.split("/")[0]?.split(".").map(Number).join(".");
+  if (!device?.enabled || device.ip === set) return [];
+  const text = t("{ip}, from another program: Endpoint off and on takes the port back", {
+    ip: device.ip,
+  });
+  return [["IPv4 address", text, "warn"]];
 }
 
 function arpText({
