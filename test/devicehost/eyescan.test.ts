@@ -89,6 +89,18 @@ test("equalisers stay held for a scan that another program finds, and not for a 
   await isHeld(false);
 });
 
+test.each(["FpgaWrite", "GtDrp"])(
+  "equalisers adapt again though one %s is refused",
+  async (call) => {
+    const id = await open();
+    expect(await host.cap(id, "eyeHold", true)).toBe(true);
+    simFail("tap", call, -1, 1);
+    expect(await host.cap(id, "eyeHold", false)).toBe(true);
+    const held = ["reg.0139", "drp.a.02a", "drp.b.02b"].map((key) => simGet("tap", key));
+    expect(held).toEqual(["00", "00f0", "00f0"]);
+  },
+);
+
 test("no link drops, and no ring is emptied, beside a capture", async () => {
   const id = await open();
   const other = startAnother();
@@ -120,7 +132,7 @@ test("no link drops, and no ring is emptied, beside a capture", async () => {
 test("a speed that the unit does not take back is tried again, also by the next host", async () => {
   const id = await open();
   const { answer } = await drop(id);
-  simFail("tap", "Set10GSpeedModePort", -1, 3);
+  simFail("tap", "Set10GSpeedModePort", -1, 9);
   expect(await answer).toEqual({ error: expect.stringContaining("set it on the Ports page") });
   expect(simGet("tap", "rate.a")).toBe("1g");
   host.process.kill("SIGKILL");

@@ -90,8 +90,8 @@ export function writeFunctions(device: Device, mask: number): boolean {
   const off = BOTH.filter(
     (port) => insist(() => microburst(device, port, false))?.enabled === false,
   );
-  const written = fpgaPoke(device, REG.FEATURES, [mask]);
-  for (const port of off) microburstEnable(device, port, false);
+  const written = insist(() => fpgaPoke(device, REG.FEATURES, [mask]));
+  for (const port of off) insist(() => microburstEnable(device, port, false));
   return written;
 }
 

@@ -10,6 +10,7 @@ import {
   SILENCED,
 } from "../../core/shared/scanregisters.ts";
 import type { EyeScanSettings } from "../../core/shared/unitrecords.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import { fpgaVersion, writeFunctions } from "./detector.ts";
 import type { Device } from "./device.ts";
@@ -17,7 +18,7 @@ import { drp, fpgaPeek, fpgaPoke, REG } from "./registers.ts";
 
 /** The eye arrives in the unit's stream. */
 export function eyeScanStart(device: Device, scan: EyeScanSettings = {}): boolean {
-  return capture.eyeScanStart(device.id, scan);
+  return insist(() => capture.eyeScanStart(device.id, scan));
 }
 
 export function eyeScanAbort(device: Device): boolean {
@@ -26,7 +27,7 @@ export function eyeScanAbort(device: Device): boolean {
 
 /** Lets the capture out again. False also where it was not silenced. */
 export function unsilence(device: Device): boolean {
-  const mask = fpgaPeek(device, REG.FEATURES)?.[0] ?? 0;
+  const mask = insist(() => fpgaPeek(device, REG.FEATURES))?.[0] ?? 0;
   return (mask & SILENCED) !== 0 && writeFunctions(device, mask & ~SILENCED);
 }
 
@@ -35,11 +36,10 @@ const SCAN_GAIN = 0x0060;
 
 /** Holds both ports' equalisers at one setting, which puts all eyes on one scale. */
 export function holdEqualisers(device: Device): boolean {
-  const receivers = fpgaPeek(device, RECEIVERS)?.[0];
+  const receivers = insist(() => fpgaPeek(device, RECEIVERS))?.[0];
   if (receivers === undefined) return false;
-  if (setGains(device, SCAN_GAIN) && fpgaPoke(device, RECEIVERS, [receivers | EQUALISERS_HELD])) {
-    return true;
-  }
+  const hold = () => fpgaPoke(device, RECEIVERS, [receivers | EQUALISERS_HELD]);
+  if (setGains(device, SCAN_GAIN) && insist(hold)) return true;
   setGains(device, GAIN_BITS);
   return false;
 }
@@ -62,8 +62,8 @@ function setGains(device: Device, gain: number): boolean {
 /** The gains go back to what every unit starts with. False also where none was held. */
 export function releaseEqualisers(device: Device): boolean {
   if ((fpgaVersion(device) ?? 0) < FPGA_EQUALISERS) return false;
-  const receivers = fpgaPeek(device, RECEIVERS)?.[0] ?? 0;
+  const receivers = insist(() => fpgaPeek(device, RECEIVERS))?.[0] ?? 0;
   if (!(receivers & EQUALISERS_HELD)) return false;
   setGains(device, GAIN_BITS);
-  return fpgaPoke(device, RECEIVERS, [receivers & ~EQUALISERS_HELD]);
+  return insist(() => fpgaPoke(device, RECEIVERS, [receivers & ~EQUALISERS_HELD]));
 }

@@ -1,4 +1,5 @@
 import { operations } from "../../core/shared/hostoperations.ts";
+import { insist } from "../capture/refusals.ts";
 import * as detector from "./detector.ts";
 import type { Device } from "./device.ts";
 import * as eyescan from "./eyescan.ts";
@@ -7,7 +8,7 @@ import * as pktgen from "./pktgen.ts";
 import * as registers from "./registers.ts";
 import * as sfp from "./sfp.ts";
 
-const { setSpeedMode, fpgaPeek, drp } = registers;
+const { setSpeedMode, drp } = registers;
 const { xadc, xadcClear, injectMarker, restart } = registers;
 const { microburstSetRate, microburstGetRate } = detector;
 const { eyeScanStart, eyeScanAbort } = eyescan;
@@ -18,11 +19,15 @@ const { pktgenLoad, pktgenStart, pktgenStop, pktgenStatus, pktgenRoute, pktgenRo
 const { pktgenPps, pktgenPpsSet, pktgenProfileSet, pktgenProfileGet } = pktgen;
 const { sfpDom, sfpRead, sfpModule } = sfp;
 
+/** A scan changes registers for a while: one refused call must neither end it nor leave them so. */
+const fpgaPeek: typeof registers.fpgaPeek = (...where) =>
+  insist(() => registers.fpgaPeek(...where));
+
 /** The Link Scope silences the capture in the mask of the unit's functions. */
 const fpgaPoke: typeof registers.fpgaPoke = (device, addr, bytes) =>
   addr === registers.REG.FEATURES && bytes.length === 1
     ? detector.writeFunctions(device, bytes[0] ?? 0)
-    : registers.fpgaPoke(device, addr, bytes);
+    : insist(() => registers.fpgaPoke(device, addr, bytes));
 
 /** The operations that the window may call by name; their arguments are the window's to get right. */
 export const OPERATIONS = operations<"dev", Device>({

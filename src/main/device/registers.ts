@@ -1,6 +1,7 @@
 import type { PerPort } from "../../core/shared/ports.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import { ENABLES } from "../../core/shared/scanregisters.ts";
+import { insist } from "../capture/refusals.ts";
 import type { CounterBank } from "../capture.ts";
 import type { Device } from "./device.ts";
 import { forgetTable } from "./loadedtable.ts";
@@ -72,7 +73,7 @@ export function speedMode(device: Device): PerPort<boolean> | null {
 }
 
 export function setSpeedMode(device: Device, port: number, oneGig: boolean): boolean {
-  return device.ctrl.speed10GSet(device.id, port, oneGig);
+  return insist(() => device.ctrl.speed10GSet(device.id, port, oneGig));
 }
 
 /** The hardware's counts and the driver's, of one moment. */
@@ -134,7 +135,7 @@ export function featureMask(device: Device, set: number, clear = 0): boolean {
 
 /** One transaction on the registers of a port's transceiver. */
 export function drp(device: Device, port: number, addr: number, write = false, di = 0) {
-  return device.ctrl.gtDrpApi(device.id, port, addr, write, di);
+  return insist(() => device.ctrl.gtDrpApi(device.id, port, addr, write, di));
 }
 
 /** The die temperature and the supply rails, with their extremes since `xadcClear`. */
