@@ -3,7 +3,7 @@
  * and cuts its headers off.
  */
 
-import { insist } from "../../main/capture/refusals.ts";
+import { insist, persist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import { unitNotes } from "../basics/unitnotes.ts";
@@ -89,25 +89,27 @@ export function hwApply(run: Run, port: Port): void {
  * A filter in the unit may hide every packet that would tell the tunnel: then the one that was cut last
  * counts. Answers whether the port has now settled on it.
  */
-export function recall({ unit }: Run, port: Port): boolean {
+export async function recall({ unit }: Run, port: Port): Promise<boolean> {
   const { ddHandle, info } = unit;
   const { enabled, hw, learned, index } = port;
   const last = enabled && hw.wanted ? recallable(port) : null;
   if (!last || !hasHandle(ddHandle)) return false;
   const isOwn = cutNotes[index].find(info.mac);
-  const scripts = isOwn ? null : insist(() => capture.tunnelCutGet(ddHandle, index));
-  if (scripts?.enabled || scripts?.dropOthers || !isFiltered(unit)) return false;
+  const scripts = isOwn ? null : await persist(() => capture.tunnelCutGet(ddHandle, index));
+  if (scripts?.enabled || scripts?.dropOthers || !(await isFiltered(unit))) return false;
+  // A packet of another one may have come meanwhile.
+  if (learned.tunnel) return false;
   const { ip, ...taught } = last;
   Object.assign(learned, taught, { vid: learned.vid || last.vid });
   return true;
 }
 
-function isFiltered({ device: unit }: EndpointUnit): boolean {
-  const types = insist(() => device.typeFilter(unit)) ?? {};
+async function isFiltered({ device: unit }: EndpointUnit): Promise<boolean> {
+  const types = (await persist(() => device.typeFilter(unit))) ?? {};
   return (
     Object.values(types).includes(false) ||
-    insist(() => device.fieldFilter(unit))?.enabled === true ||
-    insist(() => device.dpi(unit))?.enabled === true
+    (await persist(() => device.fieldFilter(unit)))?.enabled === true ||
+    (await persist(() => device.dpi(unit)))?.enabled === true
   );
 }
 

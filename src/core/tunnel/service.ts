@@ -151,7 +151,7 @@ async function change(run: Run, port: Port, config: EndpointConfig): Promise<voi
   // A self test or stability bench would count what the unit announces: its end is waited for.
   const isToWait = port.enabled && (generatorIsTaken(run) || (await isInline(unit)) === null);
   if (isToWait) port.behind = true;
-  else bringInLine(run, port);
+  else await bringInLine(run, port);
   if (!run.ports.some(({ enabled }) => enabled)) await disarm(run);
 }
 
@@ -203,12 +203,12 @@ async function tick(run: Run): Promise<void> {
     for (const { index } of run.ports) void configure(unit, index, { enabled: false });
     return;
   }
-  for (const port of behind) follow(run, port);
+  for (const port of behind) await follow(run, port);
   if (!announces(run)) return;
   // A unit that refused its own endpoint may take it by now.
   for (const port of run.ports) {
     const isRefused = port.enabled && !port.device && answersArp(unit);
-    if (isRefused || recall(run, port)) bringInLine(run, port);
+    if (isRefused || (await recall(run, port))) await bringInLine(run, port);
   }
   // Arming the stream would have thrown away an announcement sent before it.
   announce(run);
@@ -264,8 +264,8 @@ async function letGo(run: Run): Promise<void> {
   await unwatch(run);
 }
 
-function bringInLine(run: Run, port: Port): void {
-  recall(run, port);
+async function bringInLine(run: Run, port: Port): Promise<void> {
+  await recall(run, port);
   if (answersArp(run.unit)) pushEndpoint(run, port);
   else port.device = null;
   hwApply(run, port);
@@ -278,10 +278,10 @@ const isLeftBehind = ({ enabled, behind, followedAt }: Port) =>
   enabled && behind && performance.now() - followedAt >= FOLLOW_MS;
 
 /** Brings the unit in line with what the port's traffic taught. */
-function follow(run: Run, port: Port): void {
+async function follow(run: Run, port: Port): Promise<void> {
   port.behind = false;
   port.followedAt = performance.now();
-  bringInLine(run, port);
+  await bringInLine(run, port);
   if (!port.device) run.announcedAt = Number.NEGATIVE_INFINITY;
 }
 

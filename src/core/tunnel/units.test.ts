@@ -240,6 +240,7 @@ test("the tunnel cut last is cut again behind a filter that hides it, and else t
   device.setTypeFilter(unit.device, { ...types, vxlan: false });
   await set({ enabled: false });
   const back = { encap: "VXLAN", learnedVid: 100, hw: { cutting: true } };
+  simFail("tap", "GetPacketsTypeFilterMask", -1, 5);
   expect((await set(config)).ports[0]).toMatchObject(back);
   await set({ pick: "name:GRE (IP)" });
   expect(told()).toMatchObject({ encap: null, hw: { armed: false } });
