@@ -178,6 +178,11 @@ it("leaves alone what a script has set, and shows it once a capture begins", asy
   const over = { capture: { running: false } as CaptureStatus };
   await w.push("onSample", reading(0, over));
   live.types = { ...live.types, udp: false };
+  const { typeFilterGet } = w.answers;
+  w.answers.typeFilterGet = () => null; // refused
   await w.push("onSample", reading(0, { ...over, captureEnds: [{ failure: null }] }));
+  await w.answered();
+  w.answers.typeFilterGet = typeFilterGet;
+  await w.push("onSample", reading(0, over));
   await shows(/Multicast/, /ARP/, /VLAN/, /UDP/);
 });

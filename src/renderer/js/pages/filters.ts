@@ -47,6 +47,8 @@ export function createFilters(context: PageContext): Page {
   /** Another program may have set a filter since the page was shown: a capture then lacks frames. */
   let captures = false;
   const isBack = noticeReturns();
+  /** Cards whose unit may apply something else by now: it is asked until it answers. */
+  const behind = new Set<(typeof cards)[number]>();
 
   function captureBegins({ capture, captureState, captureEnds }: Reading): boolean {
     if (!captureState && !capture) return false;
@@ -79,7 +81,11 @@ export function createFilters(context: PageContext): Page {
     onSample(reading) {
       const { selfTest, slow, updating } = reading;
       if (isBack(reading) || captureBegins(reading)) {
-        for (const card of cards) void card.follow();
+        for (const card of cards) behind.add(card);
+      }
+      for (const card of behind) {
+        behind.delete(card);
+        void card.follow().then((heard) => heard || !card.told() || behind.add(card));
       }
       if (selfTest) {
         tested = !slow && !updating;

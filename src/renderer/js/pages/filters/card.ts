@@ -66,11 +66,12 @@ export function createFilterCard(
   const told = () => held.every(({ applied }) => applied() !== null);
   const waits = () => (misread?.() ?? []).length > 0 || held.some((record) => record.differs());
 
-  async function load(keepsEdits: boolean): Promise<void> {
+  async function load(keepsEdits: boolean): Promise<boolean> {
     const waiting = keepsEdits && waits();
-    await Promise.all(held.map((record) => record.load(waiting)));
+    const heard = await Promise.all(held.map((record) => record.load(waiting)));
     unheard = !told();
     paint();
+    return heard.every(Boolean);
   }
 
   function paint(): void {
@@ -135,7 +136,7 @@ export function createFilterCard(
 
     /** Shows what the unit applies. */
     load: () => load(false),
-    /** The same, but what waits for Set stays in the controls. */
+    /** The same, but what waits for Set stays in the controls. Answers whether the unit told it. */
     follow: () => load(true),
   };
 }

@@ -69,10 +69,11 @@ export function holdRecord<Settings extends object>(
   return {
     /** What the unit applies, as far as it is known. */
     applied: form.applied,
-    async load(waiting: boolean): Promise<void> {
+    async load(waiting: boolean): Promise<boolean> {
       waits = waiting;
-      await form.load();
+      const heard = await form.load();
       waits = false;
+      return heard;
     },
     edited(): void {
       edits++;
