@@ -40,6 +40,13 @@ it("ports whose speeds the unit does not tell stay parted", async () => {
   expect(rates()).toEqual(["1g", "1g"]);
 });
 
+it("ports that do not get their speeds back are parted again", async () => {
+  simFail("tap", "Set10GSpeedModePort", -3, 1);
+  expect(await change({ InlineMode: 1 })).toBe(false);
+  expect(capture.featuresGet(handleOf("tap"))?.InlineMode).toBe(0);
+  expect(rates()).toEqual(["1g", "1g"]);
+});
+
 it("what a unit is to keep waits for the end of a first scan", async () => {
   const { mac } = held();
   droppedLink.leave(mac, { port: 0 });

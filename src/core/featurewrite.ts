@@ -43,20 +43,30 @@ export const writeFeatures = (
     for (const name of Object.keys(features) as (keyof DeviceFeatures)[]) {
       if (wanted[name] !== asRead[name]) features[name] = wanted[name];
     }
-    const write = () => insist(() => capture.featuresSet(unit.handle, features));
+    const write = (block: DeviceFeatures) => insist(() => capture.featuresSet(unit.handle, block));
     const isRewired =
       features.InlineMode !== found.InlineMode || features.Loopback !== found.Loopback;
-    return isRewired ? keepingSpeeds(unit, write) : write();
+    if (!isRewired) return write(features);
+    const rewire = () => write(features);
+    return keepingSpeeds(unit, rewire, () => write(found));
   });
 
 /** A unit whose ports are joined or parted puts both cages to 10 Gb/s: one at 1 Gb/s would lose its link. */
-async function keepingSpeeds(unit: HeldUnit, rewire: () => boolean): Promise<boolean> {
+async function keepingSpeeds(
+  unit: HeldUnit,
+  rewire: () => boolean,
+  undo: () => boolean,
+): Promise<boolean> {
   const speeds = cageSpeeds(unit);
   if ((!speeds && wasRefused()) || !rewire()) return false;
   const slowDown = (port: PortIndex) =>
     persist(() => capture.setSpeedMode10G(unit.handle, port, true));
-  const slowed = BOTH.map((port) => !speeds?.[port] || slowDown(port));
-  return (await Promise.all(slowed)).every(Boolean);
+  const giveBack = () => Promise.all(BOTH.map((port) => !speeds?.[port] || slowDown(port)));
+  if ((await giveBack()).every(Boolean)) return true;
+  // Whoever is told of a refusal leaves a generator on, which may not send into a live link.
+  undo();
+  await giveBack();
+  return false;
 }
 
 /** A first scan is over by then; the note of one that was killed stays. */
