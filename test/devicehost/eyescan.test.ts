@@ -125,6 +125,9 @@ test("no link drops, and no ring is emptied, beside a capture", async () => {
     const status = await other.call({ kind: "tun", id, op: "get" });
     expect(status).toMatchObject({ watching: true });
   });
+  simFail("tap", "FpgaWrite", -1, -1);
+  expect(await align()).toEqual({ ok: true, emptied: false });
+  simFail("tap", "FpgaWrite", -1, 0);
   expect(await align()).toEqual({ ok: true, emptied: true });
   expect(await align()).toEqual({ ok: true, emptied: false });
 });

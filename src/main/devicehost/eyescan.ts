@@ -83,10 +83,11 @@ async function dropLink(entry: UnitEntry, port: number): Promise<Done> {
  */
 export async function alignRing(entry: UnitEntry): Promise<Done<{ emptied: boolean }>> {
   if (entry.ringAligned) return { ok: true, emptied: false };
-  const emptied = await memcapture.unlessCaptured(entry, needsCapture(entry), () =>
-    memcapture.ringFlush(entry),
-  );
-  if (!emptied && entry.ringAligned === false) return { error: CAPTURED };
+  let emptied = false;
+  const isFree = await memcapture.unlessCaptured(entry, needsCapture(entry), () => {
+    emptied = memcapture.ringFlush(entry);
+  });
+  if (!isFree && entry.ringAligned === false) return { error: CAPTURED };
   if (emptied) entry.ringAligned = true;
   return { ok: true, emptied };
 }
