@@ -47,24 +47,31 @@ function releaseRing(entry: UnitEntry): void {
 async function endTunnelCuts(entry: UnitEntry): Promise<void> {
   clearTunnelCuts(entry);
   const { mac } = entry.info;
+  const found = hwAble(entry) ? BOTH.filter((port) => cutControl(entry, port) !== 0) : [];
+  if (found.length === 0) return;
   const handle = await memcapture.ddHandleOf(entry);
   if (handle !== null && memcapture.isCaptured(mac, handle)) return;
   // By now the window may have asked for one.
   clearTunnelCuts(
     entry,
-    BOTH.filter((port) => !cutNotes[port].find(mac)),
+    found.filter((port) => !cutNotes[port].find(mac)),
   );
 }
 
+/** Undefined while the unit refuses to tell. */
+const cutControl = ({ device: unit }: UnitEntry, port: PortIndex) =>
+  insist(() => device.fpgaPeek(unit, CUT_REGISTERS[port]))?.[0];
+
 /** Unless told which, those that this program's service has armed, or that of one that was killed. */
 export function clearTunnelCuts(
-  { device: unit, info }: UnitEntry,
-  ports: readonly PortIndex[] = BOTH.filter((port) => cutNotes[port].find(info.mac)),
+  entry: UnitEntry,
+  ports: readonly PortIndex[] = BOTH.filter((port) => cutNotes[port].find(entry.info.mac)),
 ): void {
-  if (!hwAble({ info }) || tunnelend.watchedElsewhere(info.mac)) return;
+  const { device: unit, info } = entry;
+  if (!hwAble(entry) || tunnelend.watchedElsewhere(info.mac)) return;
   for (const port of ports) {
     const base = CUT_REGISTERS[port];
-    const control = insist(() => device.fpgaPeek(unit, base))?.[0];
+    const control = cutControl(entry, port);
     if (control && insist(() => device.fpgaPoke(unit, base, [0]))) {
       console.log(`[device ${info.id} was left de-tunnelling at 0x${base.toString(16)} - cleared]`);
     } else if (control !== 0) {
