@@ -24,7 +24,7 @@ test("a scenario counts from the moment the units are found", () => {
     units: { tap: { fpga: 480, "reg.0120": "20" } },
     add: { tap2: "tap" },
     unplug: ["cu"],
-    fail: [{ unit: "spe", call: "GetDeviceFamily", code: -1 }],
+    fail: [{ unit: "spe", call: "GetDeviceFamily", code: -1, times: -1 }],
   });
   expect(capture.deviceIds()).toHaveLength(5);
   expect(capture.versions(handleOf("tap"))?.fpga).toBe(480);

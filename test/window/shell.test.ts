@@ -195,7 +195,8 @@ it("says what each unit does, and takes silence for no news", async () => {
   expect(await shown()).toEqual(capturing);
 
   const captureState = { kind: "memory", orphan: false } as never;
-  await w.push("onSample", reading(0, { capture: null, captureState }));
+  const idle = { running: false } as never;
+  await w.push("onSample", reading(0, { capture: idle, captureState }));
   const elsewhere = [
     ["Port A · 10 Gb/s", "Port B · 10 Gb/s"],
     "Start Capture",
