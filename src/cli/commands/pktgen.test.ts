@@ -162,6 +162,7 @@ test.each([
   ["start --rate 100", "Refused: pktgen start takes no --rate"],
   ["start --port B", "Refused: pktgen start takes no --port"],
   [`load --file ${PAIR} --gap 1000000`, "Refused: pktgen load takes no --gap"],
+  [`load --file ${PAIR} --config gen.json`, "Refused: the frames come from --file or --config"],
   ["profile --from 5 --to 50", "Refused: pktgen profile show takes no --from"],
   ["profile set --shape flat --bytes 64 --port B", /^Refused: .* takes no --port/],
 ])("pktgen %s sends nothing", async (words, message) => {

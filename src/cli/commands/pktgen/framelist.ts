@@ -132,6 +132,7 @@ export const LIST = "file config port";
 /** The frames of `--config`, or of `--file`, which is the input when it names no file. */
 async function readList(opts: Options): Promise<Listed> {
   const config = textOf(opts, "config");
+  if (config && opts.has("file")) return die("Refused: the frames come from --file or --config");
   const port = opts.has("port") ? portOf(opts, true) : undefined;
   if (config) return readConfig(config, port);
   const path = textOf(opts, "file") ?? "-";
