@@ -200,8 +200,10 @@ describe("events", () => {
       file: first,
       unmerged: "There is too little room on the disk to merge the captures",
     });
+    expect(await startedWith()).toEqual(["-r", first, "-Y", "tcp"]);
     const both = join(folder, "both.pcapng");
     expect(await mergeAndOpen([first, second], both, wireshark)).toEqual({ ok: true, file: both });
+    expect(await startedWith()).toEqual(["-r", both]);
   });
 
   it("that no file holds are reported", async () => {
