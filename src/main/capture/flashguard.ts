@@ -45,9 +45,9 @@ function saysWriting(id: number): boolean {
   const says = () => progress && writeProgress(id, progress).ret;
   // Who has heard nothing of the unit yet cannot tell a refusal in the middle of a write.
   const isWriting = (last ? says() : insist(says)) === RESULT.AGAIN;
-  // A unit that is long in answering would else be asked this before each of its calls.
+  // Of a unit that is long in answering, this may take a fifth of the time: others wait meanwhile.
   const now = performance.now();
-  asked.set(id, { until: now + Math.max(ASK_MS, now - started), isWriting });
+  asked.set(id, { until: now + Math.max(ASK_MS, 4 * (now - started)), isWriting });
   return isWriting;
 }
 

@@ -91,7 +91,9 @@ function sampleUnit(entry: UnitEntry): void {
   const lap: Lap = (group) => {
     charge(group);
     // However slow the unit is, the user is told that its capture has ended.
-    if (group === "capture") patienceMs = Math.max(GIVE_UP_MS, lapStart - started + STATUS_MS);
+    if (group === "capture" && entry.ownCapture?.runs) {
+      patienceMs = Math.max(GIVE_UP_MS, lapStart - started + STATUS_MS);
+    }
     if (capture.flashWriter(entry.info.id)) throw new Error(BEING_WRITTEN);
   };
   const check = () => {
