@@ -1,10 +1,9 @@
 /** The microburst detectors of a unit whose data path is about to start. */
 
-import { insist } from "../main/capture/refusals.ts";
 import * as device from "../main/device/index.ts";
 import { FPGA_DETECTOR } from "./shared/bitstreams.ts";
 import type { DeviceInfo } from "./shared/devices.ts";
-import { BOTH, type PortIndex } from "./shared/ports.ts";
+import type { PortIndex } from "./shared/ports.ts";
 
 interface Unit {
   readonly device: device.Device;
@@ -13,10 +12,7 @@ interface Unit {
 
 /** The ports whose detectors are off. */
 export function detectorsOff({ device: unit, info }: Unit): PortIndex[] {
-  if (!info.tenG || (info.fpga ?? 0) < FPGA_DETECTOR) return [];
-  return BOTH.filter(
-    (port) => insist(() => device.microburst(unit, port, false))?.enabled === false,
-  );
+  return info.tenG && (info.fpga ?? 0) >= FPGA_DETECTOR ? device.detectorsOff(unit) : [];
 }
 
 /**

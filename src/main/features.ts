@@ -85,7 +85,7 @@ const isOn = ({ device: unit }: Unit, port: PortIndex): boolean | undefined =>
   insist(() => device.microburst(unit, port, false))?.enabled;
 
 const turn = ({ device: unit }: Unit, port: PortIndex, on: boolean): boolean =>
-  insist(() => device.microburstEnable(unit, port, on));
+  device.microburstEnable(unit, port, on);
 
 /** Looks at a unit just found: nothing is turned on that nobody asked for. */
 export function quiet(unit: Unit): DetectorChoice {

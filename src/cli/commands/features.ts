@@ -145,7 +145,7 @@ function fallSilent(unit: UnitDescription, { device, info }: HeldUnit): string |
   // What it is may not have been told when the unit was found.
   const mayGenerate = hasGenerator(info) || runsGenerator(device) !== false;
   if (mayGenerate && !benchlock.heldElsewhere(unit.mac)) {
-    const status = insist(() => pktgenStatus(device, 0));
+    const status = pktgenStatus(device, 0);
     const isKnown = status !== null || wasRefused();
     const stopped = pktgenStop(device, 0);
     if (stopped && status?.running) console.error("the generator has stopped: the link is live");

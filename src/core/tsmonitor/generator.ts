@@ -1,6 +1,5 @@
 /** The evenly spaced frames of a run, sent by another unit's generator. */
 
-import { insist } from "../../main/capture/refusals.ts";
 import * as device from "../../main/device/index.ts";
 import { ENDLESS, ROUTE_PER_FRAME } from "../shared/generatorframe.ts";
 import { WORD_NS } from "../shared/pacing.ts";
@@ -16,7 +15,7 @@ export function startFrames(unit: device.Device, { rate, ports }: MonitorConfig)
   const gapWords = Math.max(1, Math.round(1e9 / rate / sending.length / WORD_NS));
   device.pktgenProfileSet(unit, device.NO_PROFILE);
   // A start would wait for the next second, and each second begin anew.
-  if (insist(() => device.pktgenPps(unit))?.enabled) device.pktgenPpsSet(unit, false, 0);
+  if (device.pktgenPps(unit)?.enabled) device.pktgenPpsSet(unit, false, 0);
   const data = udpFrame();
   const table = sending.map((port) => ({ data, gapWords, gapMaxWords: gapWords, port }));
   if (!device.pktgenLoad(unit, 0, table)) throw new Error(wording("the generator would not load"));

@@ -12,6 +12,7 @@ import {
 import { flag, ipText, macText } from "./convert.ts";
 import { api } from "./library.ts";
 import { blank, type RecordOf } from "./records.ts";
+import { insist } from "./refusals.ts";
 
 export type MicroburstStatus = Pick<
   DetectorStatus,
@@ -39,7 +40,7 @@ export interface MicroburstRate {
 }
 
 export function microburstEnable(id: number, port: number, on: boolean): boolean {
-  return api()?.mbEnable(id, port >>> 0, flag(on)) === 0;
+  return insist(() => api()?.mbEnable(id, port >>> 0, flag(on))) === 0;
 }
 
 /** Changes what the detector measures against, and nothing on the wire. */

@@ -77,7 +77,7 @@ export function pktgenRoute(id: number, route: number): boolean {
 /** A route that cannot be read counts as port A. */
 export function pktgenRouteGet(id: number): number {
   const route: [number] = [ROUTE_PORT_A];
-  return api()?.pgRouteGet(id, route) === 0 ? route[0] : ROUTE_PORT_A;
+  return insist(() => api()?.pgRouteGet(id, route)) === 0 ? route[0] : ROUTE_PORT_A;
 }
 
 export function pktgenPps(id: number): GeneratorPps | null {
@@ -86,7 +86,7 @@ export function pktgenPps(id: number): GeneratorPps | null {
   const aligned: [number] = [0];
   const taken: [number] = [0];
   const missed: [number] = [0];
-  if (api()?.pgPpsGet(id, enabled, leadNs, aligned, taken, missed) !== 0) {
+  if (insist(() => api()?.pgPpsGet(id, enabled, leadNs, aligned, taken, missed)) !== 0) {
     return null;
   }
   return {
@@ -119,7 +119,7 @@ export const pktgenStop = (id: number): boolean => insist(() => api()?.pgStop(id
 export function pktgenStatus(id: number): { running: boolean; sent: number } | null {
   const running: [number] = [0];
   const sent: [number] = [0];
-  const code = api()?.pgStatus(id, ENGINE, running, sent);
+  const code = insist(() => api()?.pgStatus(id, ENGINE, running, sent));
   return code === 0 ? { running: running[0] !== 0, sent: sent[0] } : null;
 }
 
@@ -151,7 +151,7 @@ export function pktgenProfileSet(id: number, profile: GeneratorProfile): boolean
 
 export function pktgenProfileGet(id: number): GeneratorProfile | null {
   const profile = blank<"KelvaneApiPktGenProfile">();
-  return api()?.pgProfileGet(id, profile) === 0 ? profile : null;
+  return insist(() => api()?.pgProfileGet(id, profile)) === 0 ? profile : null;
 }
 
 /** Where the addresses and checksums of a frame lie; null for a frame without IP. */

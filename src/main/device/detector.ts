@@ -1,6 +1,6 @@
 import { CLOCK_NS, WINDOW_CLOCKS } from "../../core/shared/detectorclock.ts";
 import type { DetectorStatus, SecondSummary } from "../../core/shared/microburst.ts";
-import { BOTH } from "../../core/shared/ports.ts";
+import { BOTH, type PortIndex } from "../../core/shared/ports.ts";
 import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
@@ -82,16 +82,18 @@ export function microburstEnable(device: Device, port: number, on: boolean): boo
   return capture.microburstEnable(device.id, port, on);
 }
 
+/** The ports whose detectors are off; none of a unit that does not say. */
+export const detectorsOff = (device: Device): PortIndex[] =>
+  BOTH.filter((port) => insist(() => microburst(device, port, false))?.enabled === false);
+
 /**
  * Writes the mask of the unit's functions. The unit turns both detectors on with it: those that were off
  * are off afterwards.
  */
 export function writeFunctions(device: Device, mask: number): boolean {
-  const off = BOTH.filter(
-    (port) => insist(() => microburst(device, port, false))?.enabled === false,
-  );
+  const off = detectorsOff(device);
   const written = insist(() => fpgaPoke(device, REG.FEATURES, [mask]));
-  for (const port of off) insist(() => microburstEnable(device, port, false));
+  for (const port of off) microburstEnable(device, port, false);
   return written;
 }
 

@@ -91,7 +91,7 @@ function whyNotBy({ device: unit, info }: UnitEntry): string | null {
   const features = insist(() => capture.featuresGet(unit.id));
   if (features?.InlineMode === 1 || features?.Loopback === 1) return NOT_SPAN;
   // A bitstream without a generator always reads as sending.
-  const sends = hasGenerator(info) && insist(() => device.pktgenStatus(unit, 0))?.running;
+  const sends = hasGenerator(info) && device.pktgenStatus(unit, 0)?.running;
   return sends ? ALREADY_SENDS : null;
 }
 

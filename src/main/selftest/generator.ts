@@ -57,9 +57,7 @@ export function loadRows(test: SelfTest, rows: readonly Row[], divisor: number):
 
 /** Has the frames leave by the port that each was loaded for. */
 export const routeRows = (test: SelfTest, [first]: readonly Row[]): boolean =>
-  insist(() =>
-    device.pktgenRoute(test.dev, routesFrames(test) ? ROUTE_PER_FRAME : 1 << (first?.port ?? 0)),
-  );
+  device.pktgenRoute(test.dev, routesFrames(test) ? ROUTE_PER_FRAME : 1 << (first?.port ?? 0));
 
 interface Load {
   readonly setId: string;

@@ -2,7 +2,6 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { wording } from "../../core/shared/wording.ts";
-import { insist } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
 import { roundTag } from "../frames.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
@@ -65,7 +64,7 @@ async function tryFrame(test: SelfTest, wireLength: number): Promise<Tried> {
     await sleep(ARMED_MS);
     startSending(test, COUNT, DIVISOR);
     const { stalledAt } = await drain(test, check, { maxMs: 12_000, quietReads: 8 });
-    return { stalledAt, status: insist(() => device.pktgenStatus(test.dev, 0)) };
+    return { stalledAt, status: device.pktgenStatus(test.dev, 0) };
   });
   const received = counted(before, answered(await settledCounters(test))).b.valid;
 

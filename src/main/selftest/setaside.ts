@@ -10,7 +10,7 @@ import { messageOf } from "../../core/shared/failure.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
 import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
-import { insist, persist, wasRefused } from "../capture/refusals.ts";
+import { persist, wasRefused } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import type { SelfTest } from "./engine.ts";
@@ -150,7 +150,7 @@ export async function keepSpeeds(test: SelfTest): Promise<void> {
 export function keepGenerator(test: SelfTest): void {
   const { dev, canGenerate } = test;
   if (!canGenerate) return;
-  const route = insist(() => device.pktgenRouteGet(dev));
+  const route = device.pktgenRouteGet(dev);
   if (route !== null) test.onExit("generator routing", () => device.pktgenRoute(dev, route));
   test.onExit("generator", () => device.pktgenStop(dev, 0));
 }

@@ -3,7 +3,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { PortIndex } from "../../core/shared/ports.ts";
 import { wording } from "../../core/shared/wording.ts";
-import { insist } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
 import { PcapngCheck } from "../pcapngcheck.ts";
 import { counted, droppedByDriver, readCounters, settledCounters } from "./counters.ts";
@@ -158,7 +157,7 @@ function sendAndCapture(
     }
     const readingAt = performance.now();
     const drained = await drain(test, check);
-    const status = insist(() => device.pktgenStatus(test.dev, 0));
+    const status = device.pktgenStatus(test.dev, 0);
     const end = performance.now() + TAIL_MS;
     await readStream(
       test,

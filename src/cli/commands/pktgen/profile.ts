@@ -7,7 +7,7 @@ import {
 } from "../../../core/shared/pacing.ts";
 import { SHAPE } from "../../../core/shared/shapewalk.ts";
 import { type GeneratorProfile, isProfiled } from "../../../core/shared/unitrecords.ts";
-import { insist, wasRefused } from "../../../main/capture/refusals.ts";
+import { wasRefused } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief, refusalText, report, told, undone } from "../../answers.ts";
@@ -72,7 +72,7 @@ export const STILL_PROFILED = "the device would not end its traffic profile";
 
 /** For a share of the link, which would not hold. Answers whether there is no profile any more. */
 export function endProfile(generator: Generator): boolean {
-  const held = insist(() => capture.pktgenProfileGet(generator.unit.handle));
+  const held = capture.pktgenProfileGet(generator.unit.handle);
   if (held === null || !isProfiled(held)) return !wasRefused();
   const ended = device.pktgenProfileSet(generator.device, device.NO_PROFILE);
   if (ended) console.error("the unit's traffic profile has ended for this");

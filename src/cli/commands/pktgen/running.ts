@@ -1,7 +1,6 @@
 /** The engine started, stopped and watched. */
 
 import { ENDLESS } from "../../../core/shared/generatorframe.ts";
-import { insist } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief, failed, told } from "../../answers.ts";
@@ -70,7 +69,7 @@ export const stop: Verb =
 export const status: Verb =
   () =>
   ({ unit, device: generator }) => {
-    const now = insist(() => device.pktgenStatus(generator, 0));
+    const now = device.pktgenStatus(generator, 0);
     const what = now ? `${now.running ? "running" : "idle"}, ${now.sent} sent` : "no answer";
     const facts = { running: now?.running ?? false, sent: now?.sent ?? null };
     return { ...brief(unit, what, facts), failed: !now };

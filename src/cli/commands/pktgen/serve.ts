@@ -5,7 +5,6 @@
 
 import * as benchlock from "../../../core/benchlock.ts";
 import { ENDLESS } from "../../../core/shared/generatorframe.ts";
-import { insist } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { obstacleOf, unitRecord } from "../../answers.ts";
@@ -114,12 +113,12 @@ function createService(held: Generator, read: readonly ListedFrame[], ceiling: n
     ordered = count;
   }
 
-  const status = () => insist(() => device.pktgenStatus(generator, 0));
+  const status = () => device.pktgenStatus(generator, 0);
 
   /** What a counted run still has to send once a new table has stopped it. */
   function left(sentBefore: number): number {
     // On the second, each run has the whole count.
-    if (ordered === ENDLESS || insist(() => capture.pktgenPps(generator.id))?.enabled) {
+    if (ordered === ENDLESS || capture.pktgenPps(generator.id)?.enabled) {
       return ordered;
     }
     return ordered - Math.max(sentBefore, status()?.sent ?? 0);

@@ -1,6 +1,6 @@
 /** What holds for every run: the second it starts on, and the port it leaves by. */
 
-import { insist, wasRefused } from "../../../main/capture/refusals.ts";
+import { wasRefused } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { failed, report, undone } from "../../answers.ts";
@@ -15,7 +15,7 @@ export const pps: Verb = ({ opts, words: [word] }) => {
   if (word !== undefined && word !== "on" && word !== "off") return die("pps takes on or off");
   const lead = inRange(opts, "lead", -LONGEST_LEAD_NS, LONGEST_LEAD_NS);
   return ({ unit }) => {
-    const ask = () => insist(() => capture.pktgenPps(unit.handle));
+    const ask = () => capture.pktgenPps(unit.handle);
     const before = ask();
     if (!before) return undone(unit, "PPS-aligned generator (HW firmware 0488)");
     const enabled = word === undefined ? before.enabled : word === "on";
@@ -60,7 +60,7 @@ export const route: Verb = ({ opts, words: [word] }) => {
     if (wanted !== undefined && (wanted > 7 || !device.pktgenRoute(generator, wanted))) {
       return failed(unit, "the device refused the route");
     }
-    const now = insist(() => capture.pktgenRouteGet(unit.handle));
+    const now = capture.pktgenRouteGet(unit.handle);
     if (wasRefused()) return failed(unit, "the device did not answer for its route");
     const to = ROUTE_WORDS.get(now) ?? "?";
     return report(unit, [`Generator route : ${to} (${now})`], { route: now, to });
