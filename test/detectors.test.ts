@@ -140,3 +140,20 @@ test("the detectors run for a capture's records, and are off again afterwards", 
     expect(await enabled()).toEqual([false, false]);
   }
 });
+
+test("those of a capture that was killed are off again, too", async () => {
+  const id = await start();
+  await tool("microburst enable --port B");
+  const config = { directory: home, microburst: true };
+  expect(await host.cap(id, "start", config)).toEqual({ ok: true });
+  host.process.kill("SIGKILL");
+  await host.exited();
+  expect(await enabled()).toEqual([true, true]);
+  host = new HostProcess({ HOME: home });
+  await vi.waitFor(async () => expect(await enabled()).toEqual([false, true]), { timeout: 10_000 });
+  expect(
+    await host.call({ kind: "feat", id: await listed(), args: ["microburst", 1, true] }),
+  ).toEqual({
+    microburst: [false, true],
+  });
+});

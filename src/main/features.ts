@@ -4,6 +4,7 @@
  * is put back after every such event, also when the unit comes back after a drop-out.
  */
 
+import { unitNotes } from "../core/basics/unitnotes.ts";
 import { forgetDetectors, notedDetector } from "../core/detectornotes.ts";
 import { hasHandle, isCaptured } from "../core/memcapture.ts";
 import type { HostOperation, HostOperations } from "../core/shared/bridge.ts";
@@ -92,7 +93,8 @@ export function quiet(unit: Unit): DetectorChoice {
   const choice = wantedOf(unit);
   // A unit that started anew holds the detectors in reset.
   setFunctions(unit, choice?.includes(true) ? DETECTORS : 0, STATISTICS);
-  const found: PerPort<boolean> = [isOn(unit, 0) ?? false, isOn(unit, 1) ?? false];
+  const isFound = (port: PortIndex) => !lentPorts(unit).includes(port) && isOn(unit, port) === true;
+  const found: PerPort<boolean> = [isFound(0), isFound(1)];
   for (const port of choice ? BOTH : []) {
     if (choice && found[port] !== choice[port]) turn(unit, port, choice[port]);
   }
@@ -116,12 +118,23 @@ export function setFunctions(unit: Unit, raise: number, lower = 0): boolean {
   return true;
 }
 
-/** Switches detectors off that ran for a capture's records, but for those that are watched by now. */
-export function rest(unit: Unit, ports: readonly PortIndex[]): void {
+/** The detectors that run for a capture's records alone: nobody has chosen them, whoever finds them on. */
+const lent = unitNotes<{ readonly ports: readonly PortIndex[] }>("lent-detectors");
+
+export const lentPorts = ({ info }: Unit): readonly PortIndex[] => lent.find(info.mac)?.ports ?? [];
+
+/** Those of a capture that was killed are noted already, and are not among the ports that were off. */
+export function lend({ info }: Unit, off: readonly PortIndex[]): void {
+  if (off.length > 0) lent.leave(info.mac, { ports: off });
+}
+
+/** Switches off what was lent, but for those that are watched by now. */
+export function rest(unit: Unit): void {
   const { microburst } = stateOf(unit);
-  for (const port of ports) {
+  for (const port of lentPorts(unit)) {
     if (!microburst[port]) turn(unit, port, false);
   }
+  lent.remove(unit.info.mac);
 }
 
 /** Puts the choice back where the unit has changed it, and corrects the status to match. */

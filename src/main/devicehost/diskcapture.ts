@@ -9,7 +9,6 @@ import { detectorsOff, keepDetectors } from "../../core/keepdetectors.ts";
 import * as memcapture from "../../core/memcapture.ts";
 import { type CaptureConfig, DEFAULT_PATTERN } from "../../core/shared/captureconfig.ts";
 import { messageOf } from "../../core/shared/failure.ts";
-import type { PortIndex } from "../../core/shared/ports.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
@@ -32,12 +31,10 @@ export interface OwnCapture {
   runs: boolean;
   /** The driver puts the microburst records into its files. */
   mbOn: boolean;
-  /** The ports whose detectors run for these records alone. */
-  lent: readonly PortIndex[];
 }
 
 function ownOf(entry: UnitEntry): OwnCapture {
-  entry.ownCapture ??= { runs: false, mbOn: false, lent: [] };
+  entry.ownCapture ??= { runs: false, mbOn: false };
   return entry.ownCapture;
 }
 
@@ -145,7 +142,7 @@ export function endCapture(entry: UnitEntry, handle: number | null): void {
   tunnelend.resume(entry, "capture");
   if (own.mbOn && handle !== null) {
     capture.captureMicroburstSet(handle, false);
-    features.rest(entry, own.lent);
+    features.rest(entry);
     own.mbOn = false;
   }
 }
@@ -192,7 +189,7 @@ function recordBursts(entry: UnitEntry, handle: number, wanted: boolean): void {
   const answer = insist(() => capture.captureMicroburstSet(handle, wanted));
   const own = ownOf(entry);
   own.mbOn = wanted && answer === 0;
-  own.lent = own.mbOn ? detectorsOff(entry) : [];
+  if (own.mbOn) features.lend(entry, detectorsOff(entry));
   if (wanted && answer !== 0) {
     console.log(
       `[microburst records not in the file: the driver refused (${driverOf(entry)}, answer ${answer})]`,

@@ -8,6 +8,7 @@ import { CUT_REGISTERS, cutNotes, hwAble } from "../../core/tunnel/cut.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
 import { insist } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
+import * as features from "../features.ts";
 import { giveBackAside } from "../selftest/leftaside.ts";
 import type { UnitEntry } from "./entry.ts";
 import { endEyeScan } from "./eyescan.ts";
@@ -19,6 +20,7 @@ import { finishUpdate } from "./update.ts";
  */
 export function heal(entry: UnitEntry): void {
   endTunnelCuts(entry).catch(() => {});
+  endLentDetectors(entry).catch(() => {});
   endEyeScan(entry);
   releaseRing(entry);
   releaseTakeover(entry);
@@ -79,6 +81,16 @@ export function clearTunnelCuts(
     }
     cutNotes[port].remove(info.mac);
   }
+}
+
+/** They ran for the records of a capture. */
+async function endLentDetectors(entry: UnitEntry): Promise<void> {
+  const { id, mac } = entry.info;
+  if (features.lentPorts(entry).length === 0) return;
+  const handle = await memcapture.ddHandleOf(entry);
+  if (handle === null || memcapture.isCaptured(mac, handle)) return;
+  features.rest(entry);
+  console.log(`[device ${id} was left with detectors on for a capture's records - off]`);
 }
 
 /** A run of the stability bench can keep the timestamps from following a PPS. */
