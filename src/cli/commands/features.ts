@@ -39,6 +39,7 @@ async function features({ opts, words }: Call): Promise<Answer> {
   if (word === "show") return show(unit, block);
   if (word === "set") return set(unit, block, opts);
   if (word !== "save") return die(`unknown features command "${word}" - show, set or save`);
+  refuseUnread(opts, "features save", "save");
   return (await saveFeatures(unit))
     ? brief(unit, "features saved", { saved: true })
     : failed(unit, "the device refused to save its features");

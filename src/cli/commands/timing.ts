@@ -32,6 +32,7 @@ async function timing(call: Call): Promise<Answer> {
   if (!has(unit, "gps")) return refuse(unit, "timing board");
   if (word === "config") return config(unit, call.opts);
   if (word !== "save") return die(USAGE);
+  refuseUnread(call.opts, "timing save", "save");
   return (await saveFeatures(unit))
     ? brief(unit, "timing configuration saved", { saved: true })
     : failed(unit, "the device refused to save the timing configuration");
