@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { simFail, simGet, simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
+import { run } from "../../src/cli/testing.ts";
 import { unitLock } from "../../src/core/basics/unitlock.ts";
 import { cutNotes } from "../../src/core/tunnel/cut.ts";
 import * as capture from "../../src/main/capture.ts";
@@ -147,4 +148,25 @@ test("beside a capture, a script's cut stays and a killed program's is cleared",
   expect(host.output).toContain("was left de-tunnelling at 0x1c0 - cleared]");
   expect([simGet("tap", "reg.0188"), simGet("tap", "reg.01c0")]).toEqual(["01", "00"]);
   expect(cutNotes[1].find(TAP)).toBeNull();
+});
+
+test("an endpoint that a script has switched off stays off, until it is asked for here", async () => {
+  vi.stubEnv("HOME", folder);
+  start("tap");
+  await listed(TAP);
+  const id = host.idOf(TAP);
+  const tunnel = (op: string, ...args: unknown[]) => host.call({ kind: "tun", id, op, args });
+  const portA = (state: object) =>
+    soon(async () => expect(await tunnel("get")).toMatchObject({ ports: [state, {}] }));
+  const endpoint = { enabled: true, ip: "10.0.0.5" };
+  await tunnel("set", 0, endpoint);
+  await soon(async () => expect(await tunnel("get")).toMatchObject({ watching: true }));
+
+  await run("tunnel endpoint --port A off");
+  const off = { enabled: false, yields: expect.stringMatching(/switched it off/) };
+  await portA(off);
+  await tunnel("set", 0, { ...endpoint, again: true });
+  await portA({ ...off, device: { enabled: false } });
+  await tunnel("set", 0, endpoint);
+  await portA({ enabled: true, yields: null, device: { enabled: true } });
 });

@@ -2,7 +2,8 @@ import { BOTH, type PortIndex } from "../../core/shared/ports.ts";
 import { type ByteRule, MOST_RULES, type TunnelEndpoint } from "../../core/shared/tunnel.ts";
 import { LAST_OFFSET } from "../../core/tunnel/classify.ts";
 import { cutNotes } from "../../core/tunnel/cut.ts";
-import { NEEDS_SPAN } from "../../core/tunnelend.ts";
+import { switchedOff } from "../../core/tunnel/endpoint.ts";
+import { NEEDS_SPAN, watchedElsewhere } from "../../core/tunnelend.ts";
 import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { failed, report, undone } from "../answers.ts";
@@ -50,11 +51,17 @@ function setEndpoint(
   if (!address) return die(`${text} is not an IPv4 address`);
   const vlan = inRange(opts, "vlan", 0, 4094) ?? 0;
   if (on && capture.featuresGet(unit.handle)?.InlineMode === 1) return failed(unit, NEEDS_SPAN);
+  const note = switchedOff[port];
+  const runs = () => capture.tunnelEndpointGet(unit.handle, port)?.enabled;
+  if (on) note.remove(unit.mac);
+  else if (watchedElsewhere(unit.mac) && insist(runs)) note.leave(unit.mac, {});
   const set = capture.tunnelEndpointSet(unit.handle, port, on, address, vlan);
+  if (!set) note.remove(unit.mac);
   if (set === null) return noTunnel(unit);
   // One that cannot run the endpoint takes the call all the same.
-  const runs = set && (!on || capture.tunnelEndpointGet(unit.handle, port)?.enabled !== false);
-  return runs ? show(unit, [port]) : failed(unit, "the device refused the tunnel endpoint");
+  return set && (!on || runs() !== false)
+    ? show(unit, [port])
+    : failed(unit, "the device refused the tunnel endpoint");
 }
 
 const RULE = /^(\d+)=([\da-f]{1,2})$/i;

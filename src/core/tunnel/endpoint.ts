@@ -2,6 +2,7 @@
 
 import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
+import { unitNotes } from "../basics/unitnotes.ts";
 import { hasHandle } from "../memcapture.ts";
 import { versionAtLeast } from "../shared/versions.ts";
 import { wording } from "../shared/wording.ts";
@@ -34,6 +35,12 @@ export function pushEndpoint(run: Run, port: Port): void {
   if (set === false) run.error = REFUSED;
   else if (run.error === REFUSED) run.error = null;
 }
+
+/**
+ * Stands where `kelvane-cmd` has switched off what another program's service runs: it would bring the
+ * endpoint back, as it does after a restart of the unit.
+ */
+export const switchedOff = [unitNotes("endpoint-off-a"), unitNotes("endpoint-off-b")] as const;
 
 /** Its counters; a unit that started anew has lost it. */
 export function readEndpoint({ unit }: Run, port: Port): void {

@@ -21,7 +21,7 @@ import { wording } from "../shared/wording.ts";
 import { parseIp } from "./addresses.ts";
 import { withoutPreamble } from "./classify.ts";
 import { hwAble, hwApply, recall } from "./cut.ts";
-import { answersArp, pushEndpoint } from "./endpoint.ts";
+import { answersArp, pushEndpoint, switchedOff } from "./endpoint.ts";
 import { choose } from "./kinds.ts";
 import { announce, onFrame } from "./replies.ts";
 import {
@@ -55,6 +55,7 @@ export function configure(
       const error = await refusalOf(run, chosen.index, config);
       if (error) return { error };
       chosen.yields = config.again ? await scriptsWork(run, chosen, config) : null;
+      if (!config.again) switchedOff[chosen.index].remove(unit.info.mac);
       if (!chosen.yields) await change(run, chosen, config);
     }
     return status(unit) as TunnelStatus;
@@ -101,16 +102,15 @@ async function refusalOf(
   return null;
 }
 
+const SWITCHED_OFF = wording("off, for another program has switched it off");
+
 /** What a script has set up and an endpoint would end; null without any. */
-async function scriptsWork(
-  run: Run,
-  { index }: Port,
-  { ip }: EndpointConfig,
-): Promise<string | null> {
+async function scriptsWork(run: Run, port: Port, { ip }: EndpointConfig): Promise<string | null> {
   const { unit, timer } = run;
   const { ddHandle, info } = unit;
+  if (isSwitchedOff(run, port)) return SWITCHED_OFF;
   const told = memcapture.hasHandle(ddHandle)
-    ? await persist(() => capture.tunnelEndpointGet(ddHandle, index))
+    ? await persist(() => capture.tunnelEndpointGet(ddHandle, port.index))
     : null;
   if (told?.enabled && told.ip !== parseIp(ip ?? "")?.ip.join(".")) {
     return wording(
@@ -203,6 +203,9 @@ async function tick(run: Run): Promise<void> {
     for (const { index } of run.ports) void configure(unit, index, { enabled: false });
     return;
   }
+  const ended = run.ports.filter((port) => port.enabled && isSwitchedOff(run, port));
+  for (const port of ended) void ordered(unit, () => giveUp(run, port));
+  if (ended.length > 0) return;
   for (const port of behind) await follow(run, port);
   if (!announces(run)) return;
   // A unit that refused its own endpoint may take it by now.
@@ -212,6 +215,16 @@ async function tick(run: Run): Promise<void> {
   }
   // Arming the stream would have thrown away an announcement sent before it.
   announce(run);
+}
+
+const isSwitchedOff = ({ unit }: Run, { index }: Port) =>
+  switchedOff[index].find(unit.info.mac) !== null;
+
+async function giveUp(run: Run, port: Port): Promise<void> {
+  // A click may have taken it back meanwhile.
+  if (!isSwitchedOff(run, port)) return;
+  port.yields = SWITCHED_OFF;
+  await change(run, port, { enabled: false });
 }
 
 const announces = ({ announcedAt }: Run) => performance.now() - announcedAt >= ANNOUNCE_MS;

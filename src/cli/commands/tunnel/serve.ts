@@ -33,8 +33,9 @@ export async function serve({ opts, say }: Call): Promise<Answer> {
     while (!ending.aborted && performance.now() < end) {
       await pause(Math.min(STATUS_MS, end - performance.now()));
       const status = tunnelend.status(entry);
-      // Another program has made one inline link of the ports.
-      if (status?.error && !status.active) die(status.error);
+      // Another program has made one inline link of the ports, or has switched the endpoints off.
+      const ended = status?.error ?? status?.ports.find(({ yields }) => yields)?.yields;
+      if (ended && !status?.active) die(ended);
       if (status) say(statusText(status), status);
       // A stream that would not start is tried again, but a unit that left comes back as another.
       if (status?.error && !capture.deviceIds().includes(unit.handle)) unanswered(unit);
