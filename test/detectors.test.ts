@@ -141,6 +141,22 @@ test("the detectors run for a capture's records, and are off again afterwards", 
   }
 });
 
+test("a capture's records are of both ports, whatever is watched beside it", async () => {
+  const id = await start();
+  const watch = (on: boolean) => host.call({ kind: "feat", id, args: ["microburst", 0, on] });
+  await watch(true);
+  const config = { directory: home, microburst: true };
+  expect(await host.cap(id, "start", config)).toEqual({ ok: true });
+  // Its start has taken the stream's bit down, and each write of the mask concerns the detectors.
+  await seconds(id, 3);
+  expect(await enabled()).toEqual([true, true]);
+  expect(await watch(false)).toEqual({ microburst: [false, false] });
+  expect(await enabled()).toEqual([true, true]);
+  expect(await watch(true)).toEqual({ microburst: [true, false] });
+  expect(await host.cap(id, "stop")).toBe(true);
+  expect(await enabled()).toEqual([true, false]);
+});
+
 test("those of a capture that was killed are off again, too", async () => {
   const id = await start();
   await tool("microburst enable --port B");

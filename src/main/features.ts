@@ -14,7 +14,7 @@ import { insist } from "./capture/refusals.ts";
 import * as device from "./device/index.ts";
 import type { UnitEntry } from "./devicehost/entry.ts";
 
-type Unit = Pick<UnitEntry, "device" | "info" | "features" | "ddHandle">;
+type Unit = Pick<UnitEntry, "device" | "info" | "features" | "ddHandle" | "ownCapture">;
 
 // Functions in the unit's mask; the other bits belong to others.
 const STATISTICS = 0x01;
@@ -65,7 +65,9 @@ function setDetector(unit: Unit, port: number, on: boolean): DetectorChoice | fa
     forgetDetectors(mac);
   }
   const state = stateOf(unit);
-  if (!state.microburst.includes(true)) device.featureMask(unit.device, 0, DETECTORS);
+  if (!state.microburst.includes(true) && !isRecording(unit)) {
+    device.featureMask(unit.device, 0, DETECTORS);
+  }
   return taken && state;
 }
 
@@ -75,6 +77,8 @@ function setDetector(unit: Unit, port: number, on: boolean): DetectorChoice | fa
  */
 function asUsed(unit: Unit, port: PortIndex): boolean | undefined {
   const { mac } = unit.info;
+  // Such a port is on for the records alone.
+  if (isRecording(unit) && lentPorts(unit).includes(port)) return undefined;
   const isUsed =
     notedDetector(mac, port) !== null ||
     (hasHandle(unit.ddHandle) && isCaptured(mac, unit.ddHandle));
@@ -85,8 +89,14 @@ function asUsed(unit: Unit, port: PortIndex): boolean | undefined {
 const isOn = ({ device: unit }: Unit, port: PortIndex): boolean | undefined =>
   insist(() => device.microburst(unit, port, false))?.enabled;
 
-const turn = ({ device: unit }: Unit, port: PortIndex, on: boolean): boolean =>
-  device.microburstEnable(unit, port, on);
+/** One whose bursts a capture's files are to hold goes on until the capture ends. */
+function turn(unit: Unit, port: PortIndex, on: boolean): boolean {
+  if (on || !isRecording(unit)) return device.microburstEnable(unit.device, port, on);
+  lend(unit, [port]);
+  return true;
+}
+
+const isRecording = ({ ownCapture }: Unit) => ownCapture?.mbOn === true;
 
 /** Looks at a unit just found: nothing is turned on that nobody asked for. */
 export function quiet(unit: Unit): DetectorChoice {
@@ -123,9 +133,10 @@ const lent = unitNotes<{ readonly ports: readonly PortIndex[] }>("lent-detectors
 
 export const lentPorts = ({ info }: Unit): readonly PortIndex[] => lent.find(info.mac)?.ports ?? [];
 
-/** Those of a capture that was killed are noted already, and are not among the ports that were off. */
-export function lend({ info }: Unit, off: readonly PortIndex[]): void {
-  if (off.length > 0) lent.leave(info.mac, { ports: off });
+/** Beside those that are noted already, such as of a capture that was killed. */
+export function lend(unit: Unit, off: readonly PortIndex[]): void {
+  const ports = BOTH.filter((port) => off.includes(port) || lentPorts(unit).includes(port));
+  if (ports.length > 0) lent.leave(unit.info.mac, { ports });
 }
 
 /** Switches off what was lent, but for those that are watched by now. */

@@ -119,13 +119,10 @@ async function startOverEmptyRing(entry: UnitEntry, handle: number): Promise<boo
 
 async function stop(entry: UnitEntry): Promise<boolean> {
   const handle = entry.ddHandle ?? null;
-  const own = ownOf(entry);
   const hasEnded = handle !== null && followCapture(entry, capture.ddStatus(handle));
-  const ran = own.runs && !hasEnded;
   const stopped = handle !== null && (await persist(() => capture.ddFinish(handle)));
-  endCapture(entry, handle);
   // One that could not be stopped is still ours to stop.
-  own.runs = ran && !stopped;
+  if (stopped || hasEnded || !ownOf(entry).runs) endCapture(entry, handle);
   return stopped;
 }
 
@@ -141,9 +138,9 @@ export function endCapture(entry: UnitEntry, handle: number | null): void {
   // First: a unit that answers too slowly may break off what follows.
   tunnelend.resume(entry, "capture");
   if (own.mbOn && handle !== null) {
+    own.mbOn = false;
     capture.captureMicroburstSet(handle, false);
     features.rest(entry);
-    own.mbOn = false;
   }
 }
 
