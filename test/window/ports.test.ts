@@ -64,6 +64,27 @@ it("sets no cage to its module's rate before it knows the cage's own, and then e
   await w.close();
 });
 
+it("shows a module that was swapped between two readings, and takes no silence for an empty cage", async () => {
+  let seated: SfpModule | null = null;
+  const w = await openPorts({ sfpModule: () => seated });
+  const told: Parameters<typeof reading>[1] = { speedMode: [false, false], modules: [true, true] };
+  const cage = () => w.page.$eval(".page > .row > .card", (card) => card.textContent);
+  const waitFor5s = () =>
+    w.page.evaluate(
+      "performance.now = ((now) => () => now() + 5000)(performance.now.bind(performance))",
+    );
+  await w.push("onSample", reading(0, told));
+  await until(async () => (await cage()).includes("did not answer"));
+  for (const rate of [10300, 1300]) {
+    seated = module(rate);
+    await waitFor5s();
+    await w.push("onSample", reading(0, told));
+    await until(async () => (await cage()).includes(`${rate} Mbps`));
+  }
+  await until(() => done(w).includes("setSpeed [0,true]"));
+  await w.close();
+});
+
 it("goes inline in one write, and leaves nothing sending", async () => {
   const endpoints = `kv.tunnel.${unit(0).mac}`;
   const stored = { [endpoints]: '[{"enabled":true,"ip":"10.0.0.1"},{"vlan":7}]' };

@@ -1,4 +1,5 @@
 import type { SfpDom, SfpModule } from "../../core/shared/unitrecords.ts";
+import { insist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
 
@@ -37,24 +38,21 @@ export function sfpWrite(
   return capture.sfpEepromWrite(device.id, port, page, offset, data);
 }
 
+/** One refused read makes no cage empty. */
+const told: typeof sfpRead = (...where) => insist(() => sfpRead(...where));
+
 export function sfpModule(device: Device, port: number): SfpModule | null {
-  const page = sfpRead(device, port, PAGE_IDENTITY, 0, IDENTITY_LENGTH);
+  const page = told(device, port, PAGE_IDENTITY, 0, IDENTITY_LENGTH);
   return page && decodeModule(page);
 }
 
 export function sfpDom(device: Device, port: number): SfpDom | null {
-  const fields = sfpRead(device, port, PAGE_DIAGNOSTICS, DOM_OFFSET, DOM_LENGTH);
+  const fields = told(device, port, PAGE_DIAGNOSTICS, DOM_OFFSET, DOM_LENGTH);
   if (!fields || isEmptyCage(fields)) return null;
-  const monitoring = sfpRead(device, port, PAGE_IDENTITY, MONITORING, 1);
+  const monitoring = told(device, port, PAGE_IDENTITY, MONITORING, 1);
   if (!monitoring) return null;
   if (((monitoring[0] ?? 0) & CALIBRATED_BY_READER) === 0) return decodeDiagnostics(fields);
-  const calibration = sfpRead(
-    device,
-    port,
-    PAGE_DIAGNOSTICS,
-    CALIBRATION_OFFSET,
-    CALIBRATION_LENGTH,
-  );
+  const calibration = told(device, port, PAGE_DIAGNOSTICS, CALIBRATION_OFFSET, CALIBRATION_LENGTH);
   // Raw values would look like measured ones.
   return calibration && !isEmptyCage(calibration) ? decodeDiagnostics(fields, calibration) : null;
 }
