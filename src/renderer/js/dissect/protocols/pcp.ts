@@ -3,11 +3,12 @@ import type { Dissector } from "../nodes.ts";
 import type { Family } from "../sets.ts";
 import { fixed, type SpecRow } from "./rows.ts";
 
-// Port Control Protocol: RFC 6887.
+// Port Control Protocol: RFC 6887. Its version 0 is the older NAT-PMP: RFC 6886.
 //
 //  Message  version 1 | response 1 bit, opcode 7 | …
 //  Request  reserved 2 | lifetime 4 | client 16 | …
 
+const NAT_PMP = 0;
 const RESPONSE = 0x80;
 const OPCODE: Names = ["ANNOUNCE", "MAP", "PEER"];
 
@@ -15,6 +16,9 @@ function title(f: Uint8Array, at: number): string {
   const byte = f[at + 1] ?? 0;
   const opcode = byte & ~RESPONSE;
   const way = byte & RESPONSE ? "Response" : "Request";
+  if (f[at] === NAT_PMP) {
+    return `NAT Port Mapping Protocol, ${way}`;
+  }
   return `Port Control Protocol, ${nameOf(OPCODE, opcode) ?? opcode} ${way}`;
 }
 
@@ -31,10 +35,12 @@ const REQUEST: readonly SpecRow[] = [
 ];
 
 const request = fixed("pcp", title, REQUEST, { rest: "Opcode data" });
-const response = fixed("pcp", title, HEAD);
+const other = fixed("pcp", title, HEAD);
 
-const pcp: Dissector = (ctx, at, end) =>
-  ((ctx.f[at + 1] ?? 0) & RESPONSE ? response : request)(ctx, at, end);
+const pcp: Dissector = (ctx, at, end) => {
+  const asks = ctx.f[at] !== NAT_PMP && ((ctx.f[at + 1] ?? 0) & RESPONSE) === 0;
+  (asks ? request : other)(ctx, at, end);
+};
 
 export const pcpFamily: Family = {
   udp: { 5351: pcp },

@@ -19,6 +19,9 @@ const PTP = fromHex(`1b 12 0040 00 00 0008 0000000000000000 00000000
   0200 00ff fe00 0001 0001 0007 05 01 00000000 0000 0000 0000 0025 00 f8 fe fe ffff 80
   0200 00ff fe00 0001 0000 a0`);
 
+const PTP1 = fromHex(`0001 0001 5f44464c54 ${"00".repeat(11)} 01 01 020000000001 0001 0007 00 00
+  0000 ${"00".repeat(88)}`);
+
 export const samples: FamilySamples = {
   protos: { rtag: "ieee8021cb", icmpv6: "icmpv6" },
   samples: [
@@ -120,6 +123,7 @@ export const samples: FamilySamples = {
       },
     },
     { name: "gPTP announce", frame: ether(0x88f7, PTP), layers: ["ptp"] },
+    { name: "PTP version 1", frame: udp(319, PTP1, 319), layers: ["ptp"] },
     { name: "PTP over UDP", frame: udp(320, PTP), layers: ["ptp"] },
     {
       name: "AFDX",

@@ -14,6 +14,12 @@ export const samples: FamilySamples = {
       layers: ["pcp"],
     },
     {
+      name: "NAT-PMP mapping request",
+      frame: udp(5351, fromHex("00 02 0000 0050 1f90 00000e10")),
+      layers: ["pcp"],
+      except: { "/pcp": "tshark has a protocol for it", "nat-pmp": "called pcp" },
+    },
+    {
       name: "PCP MAP response",
       frame: udp(
         49152,
