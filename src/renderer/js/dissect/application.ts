@@ -1,7 +1,13 @@
-import { nameOf } from "./bytes.ts";
+import { be16, nameOf } from "./bytes.ts";
 import { PORTS, pushNamed } from "./names.ts";
 import type { DissectionContext } from "./nodes.ts";
 import { sets } from "./sets.ts";
+
+/** Whether the service of a port sent what its dissector is just given, and not its client. */
+export function isAnswer({ f, layers }: DissectionContext, port: number): boolean {
+  const transport = layers.at(-1)?.start ?? 0;
+  return be16(f, transport) === port && be16(f, transport + 2) !== port;
+}
 
 const isPtp = (port: number) => port === 319 || port === 320;
 

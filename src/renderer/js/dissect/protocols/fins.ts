@@ -72,11 +72,12 @@ const fins: Dissector = (ctx, at, end) => {
     return;
   }
   const command = be16(f, at + 10);
-  const direction = (f[at] as number) & RESPONSE ? "response" : "request";
+  const answer = ((f[at] as number) & RESPONSE) !== 0;
+  const direction = answer ? "response" : "request";
   const title = `OMRON FINS, ${nameOf(FINS_CMD, command) ?? hex(command, 4)} ${direction}`;
   const made = push(ctx, layer("omron", title, at, end - at));
   let o = readSpec(f, made, at, end, HEAD);
-  const read = command === MEMORY_READ && end - at >= READ_SIZE;
+  const read = !answer && command === MEMORY_READ && end - at >= READ_SIZE;
   if (read) {
     o = readSpec(f, made, o, end, READ);
   }

@@ -1,3 +1,4 @@
+import { isAnswer } from "../application.ts";
 import { be16, type Names, nameOf } from "../bytes.ts";
 import { type Dissector, data, field, layer, lenOf, push } from "../nodes.ts";
 import { asData, type Family } from "../sets.ts";
@@ -7,6 +8,7 @@ import { asData, type Family } from "../sets.ts";
 //  Message       transaction 2 | protocol 2 | length 2 | unit 1 | function code 1 | …
 //  Codes 1 to 6  address 2 | count or value 2, but for the answers to codes 1 to 4
 
+const PORT = 502;
 const HEADER = 7;
 const COUNTED_FROM = 6;
 const EXCEPTION = 0x80;
@@ -23,12 +25,25 @@ const MB_FC: Names = new Map([
   [43, "Encapsulated interface transport"],
 ]);
 
+/**
+ * Whether a reference and a count follow the function code of a message that ends at `stop`. What
+ * answers a read holds the values instead: with 17 to 24 coils it is as long as the request.
+ */
+export function hasReference(f: Uint8Array, pdu: number, stop: number, answer: boolean): boolean {
+  const code = f[pdu] ?? 0;
+  const size = stop - pdu - 1;
+  const isRead = code <= 4;
+  const coils = answer && code <= 2 && f[pdu + 1] === 3;
+  return code >= 1 && code <= 6 && (isRead ? size === 4 && !coils : size >= 4);
+}
+
 const modbus: Dissector = (ctx, at, end) => {
   const { f } = ctx;
   if (end - at <= HEADER) {
     asData(ctx, at, end);
     return;
   }
+  const answer = isAnswer(ctx, PORT);
   const length = be16(f, at + 4);
   const from = at + COUNTED_FROM;
   const pdu = at + HEADER;
@@ -47,8 +62,8 @@ const modbus: Dissector = (ctx, at, end) => {
   const { children } = push(ctx, layer("modbus", title, pdu, stop - pdu, ["fc"]));
   children.push(field("fc", "Function code", shown, pdu, 1));
   let rest = pdu + 1;
-  const read = code <= 4;
-  if (code >= 1 && code <= 6 && (read ? rest + 4 === stop : rest + 4 <= stop)) {
+  if (hasReference(f, pdu, stop, answer)) {
+    const read = code <= 4;
     children.push(
       field("ref", read ? "Reference number" : "Address", be16(f, rest), rest, 2),
       field("count", read ? "Word count" : "Value", be16(f, rest + 2), rest + 2, 2),
@@ -61,6 +76,6 @@ const modbus: Dissector = (ctx, at, end) => {
 };
 
 export const modbusFamily: Family = {
-  tcp: { 502: modbus },
+  tcp: { [PORT]: modbus },
   short: { mbtcp: "Modbus/TCP", modbus: "Modbus" },
 };

@@ -1,14 +1,18 @@
 import { crcModbus } from "../../../../core/shared/frame/crc16.ts";
+import { isAnswer } from "../application.ts";
 import { be16, type Names } from "../bytes.ts";
-import { type Dissector, layer, push } from "../nodes.ts";
+import { type Dissector, data, layer, push } from "../nodes.ts";
 import { type Family, sets } from "../sets.ts";
 import { crcField } from "./fields.ts";
+import { hasReference } from "./modbus.ts";
 import { readSpec, type SpecRow } from "./rows.ts";
 
 // Modbus as on serial lines, in TCP: the Modbus over Serial Line Specification.
 //
-//  unit 1 | function 1 | reference 2 | count 2 | … | CRC 2, least significant byte first
+//  Message  unit 1 | function 1 | … | CRC 2, least significant byte first
+//  Request  reference 2 | count 2 | …
 
+const PORT = 1502;
 const CRC = 2;
 const SHORTEST = 4;
 
@@ -19,9 +23,12 @@ const FUNCTION: Names = new Map([
   [16, "Write Multiple Registers"],
 ]);
 
-const ROWS: readonly SpecRow[] = [
+const HEAD: readonly SpecRow[] = [
   ["unit", "Unit ID", 1],
   ["fc", "Function Code", 1, "u", { map: FUNCTION }],
+];
+
+const REFERENCE: readonly SpecRow[] = [
   ["ref", "Reference Number", 2],
   ["count", "Word Count", 2],
 ];
@@ -39,6 +46,8 @@ const SIZES: readonly (readonly [codes: readonly number[], size: number, countAt
   [[22], 10],
   [[23], 13, 10],
 ];
+/** These write several values, and their answers say which. */
+const WRITES: readonly number[] = [15, 16];
 const EXCEPTION = 0x80;
 const EXCEPTION_SIZE = 5;
 
@@ -77,9 +86,17 @@ const modbusRtu: Dissector = (ctx, at, end) => {
   // No length says where the message ends. If the segment has no checksum to write, it is not all
   // there, and neither are these its last bytes.
   const whole = ctx.layers.at(-1)?.children.some(({ fix }) => fix) ?? false;
+  const answer = isAnswer(ctx, PORT);
   const made = push(ctx, layer("mbrtu", "Modbus RTU (over TCP)", at, end - at));
   const crc = whole ? end - CRC : end;
-  readSpec(f, made, at, crc, ROWS);
+  let o = readSpec(f, made, at, crc, HEAD);
+  const writes = WRITES.includes(f[at + 1] ?? 0);
+  if (writes || hasReference(f, at + 1, crc, answer)) {
+    o = readSpec(f, made, o, crc, REFERENCE);
+  }
+  if (o < crc) {
+    made.children.push(data(f, o, crc));
+  }
   if (whole && end - at >= SHORTEST) {
     const sum = crcField("crc", "CRC-16", f, crc, at, crc, crcModbus, true);
     // Written over anything else, it would destroy its last two bytes.
@@ -89,6 +106,6 @@ const modbusRtu: Dissector = (ctx, at, end) => {
 };
 
 export const modbusRtuFamily: Family = {
-  tcp: { 1502: modbusRtu },
+  tcp: { [PORT]: modbusRtu },
   short: { mbrtu: "Modbus RTU" },
 };

@@ -13,3 +13,9 @@ it("reads the first XCP message of a datagram", () => {
   expect(valueAt(layers, "/xcp/mode")).toBe("User defined (1)");
   expect(nodeAt(layers, "/xcp/len")?.lenOf).toMatchObject({ enc: "le16", from: 46, to: 48 });
 });
+
+it("names what a slave sends by its kind, not by the command with the same number", () => {
+  const layers = dissect(udp(49152, fromHex("0800 0700 ff 05 80 08 0008 01 01"), 5555));
+  expect(layers[3]?.name).toMatch(/, Positive Response$/);
+  expect(nodeAt(layers, "/xcp/mode")).toBeUndefined();
+});

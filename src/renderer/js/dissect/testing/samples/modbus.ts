@@ -14,6 +14,11 @@ export const samples: FamilySamples = {
       layers: ["mbtcp", "modbus"],
     },
     {
+      name: "Response with 20 coils",
+      frame: tcp(49152, fromHex("0001 0000 0006 11 01 03 cd6b05"), 502),
+      layers: ["mbtcp", "modbus"],
+    },
+    {
       name: "Exception",
       frame: tcp(49152, fromHex("0001 0000 0003 11 83 02"), 502),
       layers: ["mbtcp", "modbus"],

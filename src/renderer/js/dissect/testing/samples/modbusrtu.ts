@@ -2,7 +2,15 @@ import { crcModbus } from "../../../../../core/shared/frame/crc16.ts";
 import { fromHex, join, le, tcp } from "../frames.ts";
 import type { FamilySamples } from "../samples.ts";
 
-const REQUEST = fromHex("01 03 0000 000a");
+const withCrc = (hex: string) => {
+  const message = fromHex(hex);
+  return join(message, le(2, crcModbus(message, 0, message.length)));
+};
+
+const except = {
+  "/mbrtu/crc": "tshark shows it most significant byte first",
+  modbus: "the function, which is in our layer",
+};
 
 export const samples: FamilySamples = {
   decodeAs: ["tcp.port==1502,mbrtu"],
@@ -10,12 +18,15 @@ export const samples: FamilySamples = {
   samples: [
     {
       name: "Modbus RTU read",
-      frame: tcp(1502, join(REQUEST, le(2, crcModbus(REQUEST, 0, REQUEST.length)))),
+      frame: tcp(1502, withCrc("01 03 0000 000a")),
       layers: ["mbrtu"],
-      except: {
-        "/mbrtu/crc": "tshark shows it most significant byte first",
-        modbus: "the function, which is in our layer",
-      },
+      except,
+    },
+    {
+      name: "Modbus RTU read, answered",
+      frame: tcp(49152, withCrc("01 03 04 0001 0002"), 1502),
+      layers: ["mbrtu"],
+      except,
     },
   ],
 };
