@@ -58,6 +58,13 @@ it("offers no setting that the unit has not told, and each change writes its own
   await until(() => written.length > 0);
   expect(written).toEqual([{ ...told, WaitForSync: 0 }]);
 
+  // a script has changed it since
+  features = { ...told, WaitForSync: 1 } as DeviceFeatures;
+  await until(async () => {
+    await w.push("onSample", timed());
+    return w.page.$(".timing .flips input:checked");
+  });
+
   // what the unit refuses, and what cannot be read, brings its own value back
   const delay = "input[aria-label='GPS antenna cable delay']";
   for (const typed of ["7", "a few"]) {

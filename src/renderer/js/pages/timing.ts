@@ -10,7 +10,8 @@ import { createControl } from "./timing/control.ts";
 import { createDeviceTime } from "./timing/devicetime.ts";
 import { createStatus } from "./timing/status.ts";
 
-const ASK_AGAIN_MS = 1000;
+/** A script may change what the page shows. */
+const ASK_AGAIN_MS = 2000;
 
 export function createTiming(context: PageContext): Page {
   const signal: PageSignal = { busy: false, alert: false, good: false };
@@ -53,7 +54,7 @@ export function createTiming(context: PageContext): Page {
     onSample(reading) {
       status.withReading(reading);
       if (isBack(reading)) void settings.now();
-      else if (!control.told()) settings.withReading(reading);
+      else settings.withReading(reading);
     },
 
     onTheme: status.paint,

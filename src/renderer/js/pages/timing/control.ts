@@ -109,7 +109,6 @@ export function createControl(context: PageContext, signal: PageSignal) {
       ),
     ),
     save: el("div", { class: "actions" }, changes.line, save),
-    told: () => form.applied() !== null,
 
     async load(): Promise<void> {
       await form.load();
