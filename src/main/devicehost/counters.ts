@@ -3,6 +3,7 @@
  * moment of its own that newer bitstreams tell; the other units count live.
  */
 
+import { isTested } from "../../core/basics/testlock.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import * as device from "../device/index.ts";
 import { isLeftAlone } from "./backoff.ts";
@@ -62,6 +63,8 @@ function lookBetween(entry: UnitEntry, looks = MOST_LOOKS): void {
   clearTimeout(nextLooks.get(entry));
   if (looks === 0) return;
   const look = () => {
+    // Each read would cost the test's capture frames.
+    if (isTested(entry.info.mac)) return;
     const bank = isLeftAlone(entry) ? null : device.counters(entry.device);
     if (bank) followRenewals(entry, bank.counters);
     lookBetween(entry, looks - 1);
