@@ -16,6 +16,8 @@ const LENGTH = 0x7ff;
 const MORE = 0x8000;
 const COMMANDS = 1;
 const MOST_DATAGRAMS = 16;
+/** They read and write the process image of all slaves, by one address of 4 bytes. */
+const LOGICAL: readonly number[] = [10, 11, 12];
 const FPRD = 4;
 const FPWR = 5;
 /** Where a slave's mailboxes start. */
@@ -51,11 +53,12 @@ function datagram(f: Uint8Array, at: number, end: number): FrameNode {
   const title = `EtherCAT datagram: ${nameOf(ECAT_CMD, command) ?? command}, ${length} bytes`;
   const made = layer("ecat_dg", title, at, Math.min(from + length + COUNTER, end) - at);
   const dlen = bits(f, "dlen", "Length", at + 6, 2, 0, 11, LE);
+  const logical = LOGICAL.includes(command);
   made.children.push(
     field("cmd", "Cmd", named(ECAT_CMD, command), at, 1),
     field("idx", "Index", hex(f[at + 1] as number, 2), at + 1, 1),
-    lnum("adp", "Slave Addr", f, at + 2, 2, hex4),
-    lnum("ado", "Offset Addr", f, at + 4, 2, hex4),
+    lnum("adp", logical ? "Logical Addr (low)" : "Slave Addr", f, at + 2, 2, hex4),
+    lnum("ado", logical ? "Logical Addr (high)" : "Offset Addr", f, at + 4, 2, hex4),
     lenOf(dlen, "le16", from, from + length, { mask: LENGTH }),
     bits(f, "more", "More EtherCAT datagrams", at + 6, 2, 15, 1, LE),
     lnum("irq", "Interrupt", f, at + 8, 2, hex4),

@@ -29,9 +29,9 @@ const HEADER: readonly SpecRow[] = [
 ];
 
 const V2_LEN = 24;
-const V2_AUTH: readonly SpecRow[] = [
+const v2Auth = (type: number): readonly SpecRow[] => [
   ["autype", "Auth Type", 2],
-  ["auth", "Auth Data (none)", 8, "bytes"],
+  ["auth", type === 0 ? "Auth Data (none)" : "Auth Data", 8, "bytes"],
 ];
 const V2_HELLO: readonly SpecRow[] = [
   ["mask", "Network Mask", 4, "ip4"],
@@ -105,7 +105,7 @@ const ospf: IpDissector = (ctx, at, end, pseudo) => {
   if (o + 2 <= end) {
     made.children.push(version === 2 ? checksum(f, at, end) : v3Checksum(f, at, end, pseudo));
   }
-  o = readSpec(f, made, o + 2, end, version === 2 ? V2_AUTH : V3_INSTANCE);
+  o = readSpec(f, made, o + 2, end, version === 2 ? v2Auth(be16(f, o + 2)) : V3_INSTANCE);
   if (type === HELLO) {
     o = readSpec(f, made, o, stop, version === 2 ? V2_HELLO : V3_HELLO);
     if (version === 2) {

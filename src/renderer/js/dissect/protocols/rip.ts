@@ -7,6 +7,7 @@ import { readSpec, type SpecRow } from "./rows.ts";
 //
 //  Message      command 1 | version 1 | reserved 2 | entries …
 //  RIP entry    family 2 | tag 2 | address 4 | mask 4 | next hop 4 | metric 4
+//  its proof    0xffff | type 2 | password or digest 16
 //  RIPng entry  prefix 16 | tag 2 | prefix length 1 | metric 1
 
 const COMMANDS: Names = [undefined, "Request", "Response"];
@@ -27,10 +28,21 @@ const ENTRY: readonly SpecRow[] = [
   ["nh", "Next Hop", 4, "ip4"],
   ["metric", "Metric", 4],
 ];
+const AUTHENTICATION = 0xffff;
+const PROOF: readonly SpecRow[] = [
+  ["af", "Address Family", 2],
+  ["autype", "Authentication Type", 2],
+  ["auth", "Authentication Data", 16, "bytes"],
+];
 const MOST_ENTRIES = 25;
 const INFINITY = 16;
 
 function ripEntry(f: Uint8Array, key: string, at: number): FrameNode {
+  if (be16(f, at) === AUTHENTICATION) {
+    const proof = field(key, "Authentication", `type ${be16(f, at + 2)}`, at, ENTRY_LEN);
+    readSpec(f, proof, at, at + ENTRY_LEN, PROOF);
+    return proof;
+  }
   const metric = be32(f, at + 16);
   const everything = be16(f, at) === 0 && metric === INFINITY;
   const name = everything ? "Whole routing table request" : "IP Address";

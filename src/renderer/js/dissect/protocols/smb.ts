@@ -7,7 +7,7 @@ import { readSpec, type SpecRow } from "./rows.ts";
 // NetBIOS sessions: RFC 1002. SMB 2 in them: [MS-SMB2], least significant byte first.
 //
 //  NBSS       type 1 | length 3 | SMB2 message …
-//  SMB2       header 64 (HEAD) | the command's own layout …
+//  SMB2       header 64 (HEAD to SESSION) | the command's own layout …
 //  Negotiate  header 36 (NEGOTIATE) | dialects, 2 each …
 
 const NBSS_HEADER = 4;
@@ -20,6 +20,7 @@ const DIALECTS_AT = 100;
 const MOST_DIALECTS = 8;
 const NEGOTIATE_COMMAND = 0;
 const RESPONSE = 1;
+const LATER = 2;
 
 const SMB2_CMD: Names = new Map([
   [NEGOTIATE_COMMAND, "Negotiate Protocol"],
@@ -40,8 +41,14 @@ const HEAD: readonly SpecRow[] = [
   ["flags", "Flags", 4, "lehex"],
   ["chain", "Chain Offset", 4, "lehex"],
   ["mid", "Message ID", 8, "bytes"],
+];
+const SYNC: readonly SpecRow[] = [
   ["pid", "Process Id", 4, "lehex"],
   ["tid", "Tree Id", 4, "lehex"],
+];
+/** Of an answer that is still to come, or comes later. */
+const ASYNC: readonly SpecRow[] = [["aid", "Async Id", 8, "bytes"]];
+const SESSION: readonly SpecRow[] = [
   ["sid", "Session Id", 8, "bytes"],
   ["sig", "Signature", 16, "bytes"],
 ];
@@ -61,12 +68,13 @@ const dialectText = (dialect: number) => hex(dialect, 4);
 function smb2(ctx: DissectionContext, at: number, end: number): void {
   const { f } = ctx;
   const command = le16(f, at + 12);
-  const answers = ((f[at + 16] ?? 0) & RESPONSE) !== 0;
+  const flags = f[at + 16] ?? 0;
+  const answers = (flags & RESPONSE) !== 0;
   const way = answers ? "Response" : "Request";
   const kind = `${nameOf(SMB2_CMD, command) ?? command} ${way}`;
   const title = `SMB2 (Server Message Block Protocol version 2), ${kind}`;
   const made = push(ctx, layer("smb2", title, at, end - at));
-  readSpec(f, made, at, end, HEAD);
+  readSpec(f, made, at, end, [...HEAD, ...(flags & LATER ? ASYNC : SYNC), ...SESSION]);
   const from = at + DIALECTS_AT;
   if (command === NEGOTIATE_COMMAND && answers) {
     made.children.push(data(f, at + SMB2_HEADER, end));

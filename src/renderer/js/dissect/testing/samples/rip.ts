@@ -17,6 +17,20 @@ export const samples: FamilySamples = {
       except: { "/rip/rsv": RESERVED },
     },
     {
+      name: "RIPv2 response with a password",
+      frame: udp(
+        520,
+        fromHex(`02 02 0000
+          ffff 0002 73656372657400000000000000000000
+          0002 0000 0a010000 ffff0000 00000000 00000002`),
+      ),
+      layers: ["rip"],
+      except: {
+        "/rip/rsv": RESERVED,
+        "/rip/r0/af": "tshark shows the entry as authentication",
+      },
+    },
+    {
       name: "RIPv2 request for everything",
       frame: udp(520, fromHex("01 02 0000 0000 0000 00000000 00000000 00000000 00000010")),
       layers: ["rip"],

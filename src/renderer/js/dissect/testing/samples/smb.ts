@@ -37,6 +37,22 @@ export const samples: FamilySamples = {
       except: { "/nbss": MESSAGE, "/smb2/mid": "we show it as bytes" },
     },
     {
+      name: "SMB2 change that is still to come",
+      frame: tcp(
+        49152,
+        fromHex(`00 000049 fe534d42 4000 0100 03010000 0f00 0100 03000000 00000000
+          0500000000000000 0800000000000000 0000000000000000 00000000000000000000000000000000
+          0900 00 00 00000000 00`),
+        445,
+      ),
+      layers: ["nbss", "smb2"],
+      except: {
+        "/nbss": MESSAGE,
+        "/smb2/mid": "we show it as bytes",
+        "/smb2/aid": "we show it as bytes",
+      },
+    },
+    {
       name: "NetBIOS session keep-alive",
       frame: tcp(139, fromHex("85 000000")),
       layers: ["nbss"],
