@@ -151,3 +151,13 @@ test("a choice that the unit refuses is none, and the status tells what it does"
   expect(features.set(entry, "microburst", 0, false)).toBe(false);
   expect(features.reconcile(entry, status(false, false))).toEqual(status(false, false));
 });
+
+test("what ran for a killed capture's records is off again, but for what a script has chosen since", () => {
+  const entry = found();
+  features.lend(entry, [0, 1]);
+  unit.detectors = [true, true];
+  noteDetector(mac, 0, true);
+  expect(features.quiet(entry)).toEqual({ microburst: [true, false] });
+  features.rest(entry);
+  expect(unit.detectors).toEqual([true, false]);
+});

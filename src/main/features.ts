@@ -103,7 +103,9 @@ export function quiet(unit: Unit): DetectorChoice {
   const choice = wantedOf(unit);
   // A unit that started anew holds the detectors in reset.
   setFunctions(unit, choice?.includes(true) ? DETECTORS : 0, STATISTICS);
-  const isFound = (port: PortIndex) => !lentPorts(unit).includes(port) && isOn(unit, port) === true;
+  const isLent = (port: PortIndex) =>
+    lentPorts(unit).includes(port) && notedDetector(unit.info.mac, port) !== true;
+  const isFound = (port: PortIndex) => !isLent(port) && isOn(unit, port) === true;
   const found: PerPort<boolean> = [isFound(0), isFound(1)];
   for (const port of choice ? BOTH : []) {
     if (choice && found[port] !== choice[port]) turn(unit, port, choice[port]);
