@@ -63,6 +63,12 @@ it("never leaves a thin link without a step, and follows the jitter's origin", (
     /^Jitter is mostly random: 72/,
   );
   expect(acts({ ...thin, vOpen: 0.5 }, { jitFit: FIT })).toEqual(["Shorten the run or mov"]);
+
+  // one that has two origins is not told that either dominates
+  const both = { ...FIT, dj: 43, rj: 3.2 };
+  expect(jitterOrigin(EYE, { ...scanned(both), rxNow: null })).toContain("Neither dominates");
+  const [step] = recommend({ ...EYE, ...thin }, { ...QUIET, jitFit: both }, null);
+  expect(step?.why).toMatch(/28 % UI\) - channel and noise need different cures/);
 });
 
 it("tells where the jitter comes from", () => {

@@ -18,6 +18,15 @@ const isOffCentre = ({ hOpen, hMid }: EyeAnalysis) => hOpen > 0 && Math.abs(hMid
 /** What random jitter takes of a bit at one error in 1e12, in picoseconds. */
 const randomAt12 = ({ rj }: Pick<JitterFit, "rj">) => 2 * Q12 * rj;
 
+type Jitter = Pick<JitterFit, "dj" | "rj">;
+
+/** Percent of the jitter there that is deterministic. */
+const deterministicShare = (jitter: Jitter) =>
+  percent(jitter.dj / (jitter.dj + randomAt12(jitter)));
+/** Between these two, neither kind dominates. */
+const MOSTLY_DETERMINISTIC = 65;
+const MOSTLY_RANDOM = 35;
+
 /** The paragraph under the verdict; empty before a deep scan, and when there is no jitter. */
 export function jitterOrigin(
   m: EyeAnalysis,
@@ -54,20 +63,20 @@ export function jitterOrigin(
   return sentences(...said);
 }
 
-function mainOrigin(jitter: Pick<JitterFit, "dj" | "rj">, rxNow: number | null): string {
+function mainOrigin(jitter: Jitter, rxNow: number | null): string {
   const random = randomAt12(jitter);
-  const share = percent(jitter.dj / (jitter.dj + random));
+  const share = deterministicShare(jitter);
   const tj = Math.round(jitter.dj + random);
   const dj = Math.round(jitter.dj);
   const rj = Math.round(random);
   const sig = fixed(jitter.rj, 1);
-  if (share >= 65) {
+  if (share >= MOSTLY_DETERMINISTIC) {
     return t(
       "Jitter is mostly deterministic: {dj} ps of the {tj} ps total, {pct} %. That is the signature of the path between the far transmitter and this sampler - cable loss, connectors, reflections, plus the SFP+ module and what its equalizer could not undo. It is repeatable and bounded, and it answers to a shorter or better cable, clean connectors or a different module - not to noise work.",
       { dj, tj, pct: share },
     );
   }
-  if (share <= 35) {
+  if (share <= MOSTLY_RANDOM) {
     const isLow = rxNow !== null && rxNow < LOW_DBM;
     return t(
       "Jitter is mostly random: {rj} ps of the {tj} ps total, {pct} %, from {sig} ps rms of noise - thermal and shot noise plus the phase noise of the reference clock and the CDR: supply rails, EMI, temperature{opt}. It is unbounded, so it is what sets the error rate at 1e-12, and a shorter cable will not move it.",
@@ -132,25 +141,26 @@ function onLevel(m: EyeAnalysis, base: Baseline | null): Recommendation | null {
 
 /** What closes the eye in time, as the paragraph on the jitter's origin has it. */
 function onJitter({ hOpen }: EyeAnalysis, fit: JitterFit | null): Recommendation {
-  if (!fit) {
+  const mixed = "the timing margin is low ({h} % UI) - channel and noise need different cures";
+  const h = percent(hOpen);
+  if (!fit) return advise("Run the Jitter analysis: the cause decides the fix", mixed, { h });
+
+  const [d, r] = [fit.dj, fixed(fit.rj, 1)];
+  const share = deterministicShare(fit);
+  if (share <= MOSTLY_RANDOM) {
     return advise(
-      "Run the Jitter analysis: the cause decides the fix",
-      "the timing margin is low ({h} % UI) - channel and noise need different cures",
-      { h: percent(hOpen) },
+      "Hunt noise, not the cable: power rails, EMI and the upstream clock",
+      "random jitter dominates (RJ ~{r} ps) - a better cable will not help",
+      { r },
     );
   }
-  const [d, r] = [fit.dj, fixed(fit.rj, 1)];
-  return fit.dj > randomAt12(fit)
-    ? advise(
-        "Shorten the run or move to a better-rated cable, and inspect both connectors",
-        "deterministic jitter dominates (DJ ~{d} ps vs RJ ~{r} ps) - a channel signature",
-        { d, r },
-      )
-    : advise(
-        "Hunt noise, not the cable: power rails, EMI and the upstream clock",
-        "random jitter dominates (RJ ~{r} ps) - a better cable will not help",
-        { r },
-      );
+  return advise(
+    "Shorten the run or move to a better-rated cable, and inspect both connectors",
+    share >= MOSTLY_DETERMINISTIC
+      ? "deterministic jitter dominates (DJ ~{d} ps vs RJ ~{r} ps) - a channel signature"
+      : mixed,
+    { d, r, h },
+  );
 }
 
 /** The timing margin is thin, and the level margin is not the thinner one. */
