@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { simPlug, simSet, simUnplug, useScenario } from "../sim/control.ts";
+import { simFail, simGet, simPlug, simSet, simUnplug, useScenario } from "../sim/control.ts";
 import type { Reading } from "../src/core/shared/reading.ts";
 import { ENABLES, SILENCED } from "../src/core/shared/scanregisters.ts";
 import { HostProcess } from "./hostprocess.ts";
@@ -139,6 +139,17 @@ test("the detectors run for a capture's records, and are off again afterwards", 
     expect(await host.cap(id, "stop")).toBe(true);
     expect(await enabled()).toEqual([false, false]);
   }
+});
+
+test("one that is switched on while a capture begins stays on", async () => {
+  const id = await start();
+  simFail("tap", "DiskDumpStart", 1000);
+  const started = host.cap(id, "start", { directory: home });
+  await vi.waitFor(() => expect(simGet("tap", "calls.DiskDumpStart")).toBe("1"));
+  await host.call({ kind: "feat", id, args: ["microburst", 0, true] });
+  expect(await started).toEqual({ ok: true });
+  expect(await enabled()).toEqual([true, false]);
+  expect(await host.cap(id, "stop")).toBe(true);
 });
 
 test("a capture's records are of both ports, whatever is watched beside it", async () => {

@@ -17,16 +17,21 @@ export function detectorsOff({ device: unit, info }: Unit): PortIndex[] {
 
 /**
  * Starts a capture. The unit turns both detectors on with it: those that were off are off afterwards,
- * whether anybody ever chose so or not.
+ * whether anybody ever chose so or not. One that is switched on meanwhile stays on: a disk may be long
+ * in waking up, and a self test takes minutes.
  */
 export async function keepDetectors<Started>(
   unit: Unit,
   start: () => Promise<Started>,
 ): Promise<Started> {
+  const began = performance.now();
   const off = detectorsOff(unit);
   try {
     return await start();
   } finally {
-    for (const port of off) device.microburstEnable(unit.device, port, false);
+    for (const port of off) {
+      const isChosen = (unit.device.detectorOnAt.get(port) ?? 0) >= began;
+      if (!isChosen) device.microburstEnable(unit.device, port, false);
+    }
   }
 }

@@ -79,6 +79,8 @@ export function microburstEvent(device: Device, port: number, number: number) {
 }
 
 export function microburstEnable(device: Device, port: number, on: boolean): boolean {
+  if (on) device.detectorOnAt.set(port, performance.now());
+  else device.detectorOnAt.delete(port);
   return capture.microburstEnable(device.id, port, on);
 }
 

@@ -22,6 +22,8 @@ export class Device {
   table: LoadedTable | null = null;
   /** The ports whose detector this process has measure against 1 Gb/s. */
   readonly measured1G = new Set<number>();
+  /** Since when this process has a port's detector on, ms since it began. */
+  readonly detectorOnAt = new Map<number, number>();
   /** The generator's count when last looked at, and the frames of its run before that count began. */
   sent = { last: 0, before: 0 };
 
