@@ -127,12 +127,18 @@ describe("a firmware write", () => {
       await listed(TAP);
     };
     const note = join(folder, ".local/share/kelvane", `firmware-${TAP.replaceAll(":", "")}.json`);
-    simSet("tap", "update", "-1@5");
-    expect(await write()).toBe(true);
-    expect(existsSync(note)).toBe(true);
     const progress = () => host.cap(host.idOf(TAP), "fwUpdateProgress");
-    await soon(async () => expect(await progress()).toMatchObject({ ret: -1 }));
-    expect(existsSync(note)).toBe(false);
+    // the first is refused for its file, the second breaks off
+    for (const [ret, isTouched] of [
+      [-15, false],
+      [-1, true],
+    ]) {
+      simSet("tap", "update", `${ret}@5`);
+      expect(await write()).toBe(true);
+      expect(existsSync(note)).toBe(true);
+      await soon(async () => expect(await progress()).toMatchObject({ ret }));
+      expect(existsSync(note)).toBe(isTouched);
+    }
 
     expect(await write()).toBe(true);
     await restartHost();

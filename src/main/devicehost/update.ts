@@ -36,6 +36,15 @@ const UNASKED_MS = 5000;
 
 const BITSTREAM = 2;
 
+/** What the library ends an update with before it has touched the flash. */
+const UNTOUCHED: ReadonlySet<number> = new Set([
+  RESULT.UNSUPPORTED,
+  RESULT.CANNOT_OPEN_FILE,
+  RESULT.INVALID_FIRMWARE,
+  RESULT.NOT_STARTED,
+  RESULT.NO_MEMORY,
+]);
+
 export async function startUpdate(
   entry: UnitEntry,
   handle: number,
@@ -70,15 +79,12 @@ export function updateProgress(entry: UnitEntry, handle: number): UpdateProgress
   if (progress?.ret !== RESULT.AGAIN) {
     entry.update = undefined;
     if (progress?.ret === 0) noteWhole(entry);
-    else if (update) putBack(entry, update.before);
+    else if (update && progress && UNTOUCHED.has(progress.ret)) putBack(entry, update.before);
   }
   return progress;
 }
 
-/**
- * Asks in the place of a window that has stopped asking: the unit would else stay locked for good.
- * The note of a write that failed stays until somebody is told.
- */
+/** Asks in the place of a window that has stopped asking: the unit would else stay locked for good. */
 export function followUpdate(entry: UnitEntry, patienceMs = UNASKED_MS): void {
   const { update, ddHandle, info } = entry;
   if (!update || update.ended || performance.now() - update.askedAt < patienceMs) return;

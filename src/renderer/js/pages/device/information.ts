@@ -65,10 +65,13 @@ function informationRow(row: IdentityRow, update: (kind: FlashKind) => void) {
       button.disabled = !!update?.running; // one at a time, whichever line it began on
       const verdict = judge(row, device, shipped);
       const want = verdict?.want;
-      const mine = update?.kind === flash ? update : null;
-      const failed = mine && !mine.running && mine.look !== "ok";
       const left = flash && device.written?.flash === flash ? updateLeft(device) : null;
       const isCut = left && !device.written?.whole;
+      // What failed here may have been made good since, by a power cycle or from elsewhere.
+      const isMended =
+        update?.look === "bad" && !update.running && verdict?.update === false && !isCut;
+      const mine = update?.kind === flash && !isMended ? update : null;
+      const failed = mine && !mine.running && mine.look !== "ok";
       button.hidden = !verdict?.update && !failed && !isCut;
       if (mine) tell(mine.words, mine.look, mine.percent);
       else if (left) tell(t(left), "warn", null);
