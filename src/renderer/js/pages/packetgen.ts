@@ -112,7 +112,7 @@ export function createPacketGen(context: PageContext): GeneratorPage {
     splitter.el,
     view.root,
     shaping.root,
-    createStatusBar(page, createSummary(page)),
+    createStatusBar(page, createSummary(page), engine.isBehind),
   );
   const root = el("div", { class: "page packetgen" }, spanOnly, firmware, generator);
 

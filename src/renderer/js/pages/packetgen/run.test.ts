@@ -87,6 +87,25 @@ it("starts nothing at another rate than the one shown", async () => {
   expect([calls.at(-1), state.now.running]).toEqual(["pktgenLoad 1 false", false]);
 });
 
+it("tells what the running engine does not send yet, and nothing once that is taken back", async () => {
+  const { state, engine } = open();
+  const frames = [row(60), row(64)];
+  state.change({ frames });
+  const behind = (changes: Partial<PacketGenState>) => {
+    state.change(changes);
+    return engine.isBehind();
+  };
+  expect(behind({ running: true })).toBe(false); // another program has started it
+  await engine.start();
+  expect([
+    behind({ sel: new Set([1]) }),
+    behind({ frames: [row(61), row(64)] }),
+    behind({ frames: frames.map((each) => ({ ...each })) }),
+    behind({ gap: 99 }),
+    behind({ running: false }),
+  ]).toEqual([false, true, false, true, false]);
+});
+
 it("a new list that stops the engine says so, and none that the unit had already", async () => {
   const { state, engine } = open();
   const messageAfter = async (running: boolean) => {

@@ -43,6 +43,8 @@ export function createEngine(
   let startedPort: PortIndex | null = null;
   /** The page as the running engine goes by it, whatever it shows since; null while none runs. */
   let run: PacketGenState | null = null;
+  /** The page as it was when it last started the engine; null where it has not. */
+  let given: PacketGenState | null = null;
 
   async function readMode(): Promise<void> {
     const features = await kelvane.featuresGet(id);
@@ -94,6 +96,7 @@ export function createEngine(
     startedPort = firstPort({ route });
     if ((await kelvane.pktgenStart(id, startedPort, gap, count)) !== true) return t(REFUSED);
     run = loaded;
+    given = loaded;
     state.change({ running: true, sent: 0 });
     return null;
   }
@@ -136,6 +139,8 @@ export function createEngine(
     readMode,
     sync,
     isResting: () => !state.now.running && starting === null,
+    /** The engine runs, and sends something else than the page has shown since. */
+    isBehind: () => state.now.running && given !== null && !sendsSame(given, state.now),
 
     /** For a new list that is not to be sent yet: why it cannot be is told on the page. */
     async load(): Promise<void> {
@@ -214,6 +219,15 @@ function follows(run: PacketGenState, now: PacketGenState): boolean {
   const isTyped = shaping === typedShape && shaping.domain === before.domain;
   // a list or an output that waits for the next start would make another load of the bounds
   return (isOwn || isTyped) && isSameProfile(now, { ...now, frames, route });
+}
+
+/** Whether a start would send the same, also after an edit that was taken back by hand. */
+function sendsSame(given: PacketGenState, now: PacketGenState): boolean {
+  const { frames, gap } = given;
+  const settings = ["gap", "count", "route", "pps", "ppsLead"] as const;
+  if (settings.some((name) => given[name] !== now[name])) return false;
+  const sent = () => JSON.stringify(descriptorsOf({ ...now, frames, gap }));
+  return frames === now.frames || sent() === JSON.stringify(descriptorsOf(now));
 }
 
 /** The old record, unless the new one says something else. */

@@ -5,13 +5,20 @@ import { chip, el, setChip, setText } from "../../ui.ts";
 import type { PacketGen } from "./parts.ts";
 import type { PacketGenState } from "./records.ts";
 
-export function createStatusBar({ state }: PacketGen, summary: HTMLElement): HTMLElement {
+/** `isBehind` tells whether the engine sends something else than the page shows. */
+export function createStatusBar(
+  { state }: PacketGen,
+  summary: HTMLElement,
+  isBehind: () => boolean,
+): HTMLElement {
   const engine = chip("Stopped");
   engine.role = "status";
+  const behind = el("span", { role: "status" });
   const sent = el("span", { class: "muted" });
 
   state.onChange((now, drawn) => {
     if (now.pushing !== drawn?.pushing || now.running !== drawn.running) drawEngine(now);
+    setText(behind, isBehind() ? t("Changes wait for the next Start") : "");
     setText(sent, now.sent > 0 ? t("{n} frames sent", { n: now.sent.toLocaleString() }) : "");
   });
 
@@ -26,6 +33,7 @@ export function createStatusBar({ state }: PacketGen, summary: HTMLElement): HTM
     { class: "card generator-status" },
     summary,
     el("span", { class: "spacer" }),
+    behind,
     engine,
     sent,
   );
