@@ -60,7 +60,7 @@ h3 {
   break-after: avoid;
 }
 .r-head span { color: #69717d; font-size: 8.5pt; }
-.r-note { margin: 2mm 0; color: #474e59; }
+.r-note { margin: 2mm 0; color: #474e59; white-space: pre-wrap; }
 
 table { width: 100%; border-collapse: collapse; }
 th, td { text-align: left; vertical-align: top; }
