@@ -87,7 +87,12 @@ export function materialise(path: string): string {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const extension = extname(basename(path, extname(path)));
   const file = join(folder, randomBytes(8).toString("hex") + extension);
-  writeFileSync(file, plain, { flag: "wx", mode: 0o600 });
+  try {
+    writeFileSync(file, plain, { flag: "wx", mode: 0o600 });
+  } catch (failure) {
+    remove(file); // what a full disk has taken of it
+    throw failure;
+  }
   return file;
 }
 

@@ -1,7 +1,7 @@
 /** Firmware images on their way into a unit. */
 
 import { isUpdatedHere } from "../../core/shared/devices.ts";
-import { messageOf } from "../../core/shared/failure.ts";
+import { fileReason, messageOf } from "../../core/shared/failure.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as firmware from "../firmware.ts";
@@ -45,14 +45,16 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
     }
   }
 
-  /** The image as a file that can be written; null, and a line in the log, when it is refused. */
-  function plainFile(file: string, tag: string): string | null {
+  /** The image as a file that can be written, or why it cannot be. */
+  function plainFile(file: string, tag: string): string | { readonly error: string } {
     if (!fwseal.isSealed(file)) return file;
     try {
       return fwseal.materialise(file);
     } catch (error) {
       console.log(`[${tag}] ${file}: ${messageOf(error)}`);
-      return null;
+      if (!fwseal.hasKey()) return NO_KEY;
+      // the system's own failures have a number: the image is gone, or there is no room to open it
+      return (error as NodeJS.ErrnoException).errno ? { error: fileReason(error) } : NOT_OPENED;
     }
   }
 
@@ -70,7 +72,7 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
 
     async fwStart(id, file, kind) {
       const image = plainFile(file, "fw");
-      if (image === null) return fwseal.hasKey() ? NOT_OPENED : NO_KEY;
+      if (typeof image !== "string") return image;
       const started = (await host.capCall(id, "fwUpdateStart", [image, kind])) === true;
       if (started && image !== file) remember(id, image);
       else if (image !== file) fwseal.release(image);
@@ -86,7 +88,7 @@ export function firmwareHandlers({ shell, host, devices }: AppContext) {
     /** The device library does this without a unit: the only one here may be the broken one. */
     async recoveryBoot(file) {
       const image = plainFile(file, "recovery");
-      if (image === null) return RESULT.NOT_THERE;
+      if (typeof image !== "string") return RESULT.NOT_THERE;
       try {
         const [id = 0] = devices.keys();
         return (await host.capCall(id, "recoveryBoot", [image])) ?? RESULT.NOT_IMPLEMENTED;

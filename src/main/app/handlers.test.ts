@@ -216,6 +216,9 @@ describe("a sealed firmware image", () => {
       error: "this image is sealed with another key, or was altered",
     });
     expect(await handlers().recoveryBoot(sealed)).toBe(-3);
+    expect(await handlers().fwStart(7, `${folder}/gone.kvf`, 2)).toEqual({
+      error: "ENOENT: no such file or directory",
+    });
     rmSync(process.env.KELVANE_FIRMWARE_KEY ?? "");
     expect(await handlers().fwStart(7, sealed, 2)).toEqual({
       error: "this image is sealed, and its key is missing here",
@@ -224,6 +227,7 @@ describe("a sealed firmware image", () => {
     expect(log.mock.calls.map(([line]) => line.split(":")[0])).toEqual([
       `[fw] ${sealed}`,
       `[recovery] ${sealed}`,
+      `[fw] ${folder}/gone.kvf`,
       `[fw] ${sealed}`,
     ]);
     log.mockRestore();
