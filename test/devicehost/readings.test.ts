@@ -39,6 +39,17 @@ test("a link that is down for one reading alone, and not for an instant, is logg
   expect(host.lastReading(id)?.linkClock?.[0].lastDownMs).toBeGreaterThan(0);
 });
 
+test("what a unit has dropped is not told as nothing while it refuses to tell it", async () => {
+  start("tap");
+  await listed(TAP);
+  const id = host.idOf(TAP);
+  simSet("tap", "softdrop", "+300");
+  await soon(() => expect(host.lastReading(id)?.dropped).toBe(300));
+  simFail("tap", "GetStatistics", -1, -1);
+  await soon(() => expect(host.lastReading(id)).toMatchObject({ counters: null }));
+  expect(host.lastReading(id)?.dropped).toBeUndefined();
+});
+
 test("a unit that answers slowly is left alone for five seconds", async () => {
   start("cu");
   await listed(COPPER);

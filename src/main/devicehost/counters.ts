@@ -16,8 +16,9 @@ export function readCounters(entry: UnitEntry, reading: Reading): void {
   const bank = isStamped ? readStamped(entry, reading) : device.counters(entry.device);
   reading.counters = bank?.counters ?? null;
   reading.countersAt = CLOCK_START + performance.now();
-  reading.dropped = bank?.dropped ?? 0;
-  if (!bank || !tenG || isStamped) return;
+  if (!bank) return;
+  reading.dropped = bank.dropped;
+  if (!tenG || isStamped) return;
   reading.countersAt = followRenewals(entry, bank.counters);
   lookBetween(entry);
 }

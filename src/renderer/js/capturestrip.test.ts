@@ -55,6 +55,17 @@ it("records each unbroken capture as one run, cut where frames were lost", () =>
   ]);
 });
 
+it("takes counters that could not be read for no loss, and tells of a later one", () => {
+  const untold = { ...own(), counters: null };
+  for (const [second, told] of [own(300), untold, own(300), untold, own(301)].entries()) {
+    feed(second, told);
+  }
+  expect(drawn()).toEqual([
+    [-1, 3, 1],
+    [3, 4, 2],
+  ]);
+});
+
 it("records a capture that no reading saw running, and where it lost frames", () => {
   const passed = (drops: number) => ({
     ...own(drops),

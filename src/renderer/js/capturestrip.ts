@@ -53,7 +53,7 @@ interface Moment {
   readonly others: boolean;
   /** The Manager's own capture goes on. */
   readonly running: boolean;
-  /** Frames lost so far, where anybody counts them. */
+  /** Frames lost so far, as last told; null where nobody counts them. */
   readonly drops: number | null;
   readonly where: OwnCapture | null;
   readonly off: readonly [boolean, boolean];
@@ -102,7 +102,7 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
     capturing: mine || others,
     others,
     running,
-    drops: dropsOf(reading, !others),
+    drops: dropsOf(reading, !others) ?? (before?.others === others ? before.drops : null),
     // a capture stays in the folder it began in, whatever the settings become
     where: mine
       ? (before?.running && !(running && ended) && before.where) ||
