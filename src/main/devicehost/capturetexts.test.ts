@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import type { TimingStatus } from "../../core/shared/reading.ts";
 import * as capture from "../capture.ts";
-import { captureMetadata, clockLine, pushCaptureStats } from "./capturetexts.ts";
+import { captureMetadata, clockLine, countAnew, pushCaptureStats } from "./capturetexts.ts";
 import type { UnitEntry } from "./entry.ts";
 
 vi.mock("../capture.ts", () => ({
@@ -112,10 +112,19 @@ describe("a second of statistics", () => {
     const entry = unit();
     push(entry, first);
     expect(push(entry, later)).toMatchObject({ dropped: [capture.NO_FIGURE, capture.NO_FIGURE] });
+  });
+
+  test("is as the last one while the unit does not tell its counters", () => {
+    const entry = unit({ fpga: 493 });
     expect(push(entry, null)).toMatchObject({
       received: [0n, 0n],
       dropped: [capture.NO_FIGURE, capture.NO_FIGURE],
     });
+    push(entry, first);
+    push(entry, later);
+    expect(push(entry, null)).toMatchObject({ received: [51n, 0n], dropped: [2n, 4n] });
+    countAnew(entry);
+    expect(push(entry, null)).toMatchObject({ received: [0n, 0n] });
   });
 
   test("says what the clock is worth", () => {

@@ -161,6 +161,7 @@ export interface PortCounts {
 /** The next second is a capture's first. */
 export function countAnew(entry: UnitEntry): void {
   entry.statsBase = undefined;
+  entry.statsTold = undefined;
 }
 
 /** Hands one second of a running capture to a driver that does not count by itself. */
@@ -180,10 +181,10 @@ export function pushCaptureStats(entry: UnitEntry, handle: number, reading: Read
   });
 }
 
-/** The counts since the capture's first second, which is their zero. */
+/** The counts since the capture's first second, which is their zero; untold, they are as before. */
 function sinceStart(entry: UnitEntry, counters: Reading["counters"]): PortCounts {
   if (!counters) {
-    return { received: [0, 0], accepted: [0, 0], dropped: [null, null] };
+    return entry.statsTold ?? { received: [0, 0], accepted: [0, 0], dropped: [null, null] };
   }
   const counts = portCounts(entry, counters);
   entry.statsBase ??= counts;
@@ -197,11 +198,12 @@ function sinceStart(entry: UnitEntry, counters: Reading["counters"]): PortCounts
     const [now, then] = [counts.dropped[port], base.dropped[port]];
     return now === null || then === null ? now : Math.max(0, now - then);
   };
-  return {
+  entry.statsTold = {
     received: since("received"),
     accepted: since("accepted"),
     dropped: [drops(0), drops(1)],
   };
+  return entry.statsTold;
 }
 
 function portCounts({ info }: UnitEntry, counters: readonly number[]): PortCounts {

@@ -63,6 +63,8 @@ export interface UnitEntry extends CaptureUnit {
   diskRun?: DiskRun;
   /** The counts at a capture's first second. */
   statsBase?: PortCounts;
+  /** What the capture's last second was told to have. */
+  statsTold?: PortCounts;
 
   timeSet?: TimeSet;
   gps?: Receiver;
