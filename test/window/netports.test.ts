@@ -113,6 +113,12 @@ it("shows the unit's state again after a refusal, and tells it though the page i
   });
 });
 
+it("shows a loopback that a script has switched on since", async () => {
+  features = { ...features, Loopback: 1 };
+  await w.push("onSample", reading(3, { block: features }));
+  await w.page.waitForSelector(`${control("Loopback")}:checked`);
+});
+
 it("says on the rail that both links are down", async () => {
   await openPage("Logs");
   await w.push("onSample", reading(3));

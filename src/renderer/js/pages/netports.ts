@@ -90,7 +90,7 @@ export function createNetPorts(context: PageContext): Page {
     onSample(reading) {
       cableTestRuns = reading.cableTestRunning === true;
       if (!root.isConnected || reading.selfTest) return;
-      link.follow(reading.inline);
+      link.follow(reading.block);
       if (!speeds.current()) void speeds.read();
       if (!cableTestRuns) refresh.withReading(reading);
     },

@@ -1,6 +1,7 @@
 /** The card that says how the two ports stand to each other: taps of their own, or one link. */
 
 import { BOTH } from "../../../../core/shared/ports.ts";
+import type { Reading } from "../../../../core/shared/reading.ts";
 import { createFeatureForm } from "../../featureform.ts";
 import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
@@ -117,9 +118,10 @@ export function createLinkMode(context: PageContext, view: LinkModeView) {
     /** What the ports offer is kept with the features, but is none of them. */
     tookSpeeds: form.tookBesides,
 
-    /** Another program may have changed the mode, or the unit did not tell it before. */
-    follow(inline: boolean | undefined): void {
-      if (inline !== undefined && (!form.applied() || inline !== isInline())) void load();
+    /** Another program may have changed them, or the unit did not tell them before. */
+    follow(block: Reading["block"]): void {
+      const told = form.applied();
+      if (block && OWNED.some((key) => block[key] !== told?.[key])) void load();
     },
 
     report(): FactsBlock | null {
