@@ -107,8 +107,7 @@ async function scanByHand(scope: Scope, port: ScopePort, scan: Scan): Promise<vo
   for (const { ps } of scan.looks) {
     const line = await sweep(calls, port, ps, [0], onPoint);
     if (!line) return;
-    const { ax, floor, open, cmp } = pointOf(line); // too coarse for flanks of its own
-    scan.points.push({ ax, floor, open, cmp });
+    scan.points.push(pointOf(line));
   }
   completeScan(scope, port, scan);
 }

@@ -3,10 +3,12 @@
  * opening closes on the way tells the jitter.
  */
 
-import { analyse, analyseLine } from "./analysis.ts";
-import type { DeepPoint, Eye } from "./records.ts";
+import { sampleBits } from "./amounts.ts";
+import { analyseLine } from "./analysis.ts";
+import { qOfBer } from "./jitterfit.ts";
+import type { DeepPoint, Eye, EyePoint } from "./records.ts";
 import { FPGA, fpgaOf, type Scope, type ScopePort } from "./state.ts";
-import type { Shape, Sweep } from "./sweeps.ts";
+import { SHAPES, type Shape, type Sweep } from "./sweeps.ts";
 
 const upTo = (last: number, step = 1) =>
   Array.from({ length: last / step + 1 }, (_, place) => place * step);
@@ -26,11 +28,35 @@ export function deepPlan(scope: Scope, port: ScopePort): Sweep[] {
 }
 
 export function pointOf(eye: Eye): DeepPoint {
-  if (eye.rows > 1 && eye.cols > 1) {
-    const { floor, hOpen, cmpBits } = analyse(eye);
-    return { ax: "h", floor, open: hOpen, cmp: cmpBits };
-  }
+  if (eye.cols === SHAPES["33"].cols) return coarsePointOf(eye);
   const { floor, hOpen, leftUI, rightUI, sigmaL, sigmaR, cmpBits } = analyseLine(eye);
   const flanks = { left: leftUI, right: rightUI, sl: sigmaL, sr: sigmaR };
   return { ax: eye.cols === 1 ? "v" : "h", floor, open: hOpen, ...flanks, cmp: cmpBits };
+}
+
+/**
+ * Between two looks the eye closes by less than a column of a coarse sweep. Its centre row tells where
+ * within one it ends.
+ */
+function coarsePointOf(eye: Eye): DeepPoint {
+  const last = eye.cols - 1;
+  const start = ((eye.rows - 1) >> 1) * eye.cols;
+  const pts = eye.pts.slice(start, start + eye.cols);
+  const { floor, hOpen, leftUI, rightUI, cmpBits } = analyseLine({ ...eye, rows: 1, pts });
+  const columnOf = (edge: number) => Math.round((edge + 0.5) * last);
+  const [lo, hi] = [columnOf(leftUI), columnOf(rightUI)];
+  const q = qOfBer(floor);
+  const more = beyond(eye, q, pts[lo - 1], pts[lo - 2]) + beyond(eye, q, pts[hi + 1], pts[hi + 2]);
+  return { ax: "h", floor, open: hOpen && hOpen + more / last, cmp: cmpBits };
+}
+
+/**
+ * How much of the column behind its last clean one an eye is still open at this Q. The errors there and
+ * one column further tell, since an edge moves evenly with Q.
+ */
+function beyond(eye: Eye, q: number, near?: EyePoint, far?: EyePoint): number {
+  if (!near || !far) return 0;
+  const qAt = ({ err, smp }: EyePoint) => qOfBer(err / (smp * sampleBits(eye)));
+  const column = qAt(near) - qAt(far);
+  return column > 0 ? Math.min(1, Math.max(0, 1 - (q - qAt(near)) / column)) : 0;
 }
