@@ -38,6 +38,24 @@ export function pacedFrames(
 }
 
 /**
+ * The rows with the capture's gaps read again that were read for a port at another speed, where a frame
+ * takes another part of them. A gap that was typed stays.
+ */
+export function atPortSpeeds(
+  now: Pacing & Pick<PacketGenState, "frames">,
+): readonly GeneratorRow[] {
+  const { frames, gapMode, speedCur } = now;
+  if (gapMode === FIXED_GAP) return frames;
+  const before = { ...now, speedCur: [!speedCur[0], !speedCur[1]] as const };
+  const read = frames.map((frame, place) => {
+    const isOld = frame.gapWords === captureGap(frames, place, before);
+    const gapWords = (isOld && captureGap(frames, place, now)) || frame.gapWords;
+    return gapWords === frame.gapWords ? frame : { ...frame, gapWords };
+  });
+  return read.some((frame, place) => frame !== frames[place]) ? read : frames;
+}
+
+/**
  * Whether the gap of a row counts from start delimiter to start delimiter. A gap that the capture
  * told is read again; a typed one stays as typed.
  */

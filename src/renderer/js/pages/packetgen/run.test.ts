@@ -3,7 +3,8 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import type { Bridge, BridgeMethod } from "../../../../core/shared/bridge.ts";
 import type { PageContext } from "../../types.ts";
-import { NO_SHAPING, type PacketGenState, type Shaping } from "./records.ts";
+import { pacedFrames } from "./gaps.ts";
+import { CAPTURE_DELTAS, NO_SHAPING, type PacketGenState, type Shaping } from "./records.ts";
 import { createEngine } from "./run.ts";
 import { createState } from "./state.ts";
 import { row } from "./testing.ts";
@@ -85,6 +86,22 @@ it("starts nothing at another rate than the one shown", async () => {
   shape.mockResolvedValueOnce("this device cannot walk a profile in load");
   expect(await engine.start()).toBe("this device cannot walk a profile in load");
   expect([calls.at(-1), state.now.running]).toEqual(["pktgenLoad 1 false", false]);
+});
+
+it("a capture read at one speed of the port keeps its pace at another", async () => {
+  const { state, engine } = open();
+  const rows = [row(60), row(60, { tsNs: 1000n }), row(60, { gapWords: 154 })];
+  state.change({ gapMode: CAPTURE_DELTAS });
+  state.change({ frames: pacedFrames(rows, state.now) });
+  const sent = async () => {
+    await engine.start();
+    return state.now.frames.map(({ gapWords }) => gapWords);
+  };
+  expect(await sent()).toEqual([146, 0, 154]);
+  engine.take({ id: 7, at: 0, speedMode: [true, false] });
+  expect(await sent()).toEqual([154, 0, 154]);
+  engine.take({ id: 7, at: 1000, speedMode: [false, false] });
+  expect(await sent()).toEqual([146, 0, 154]);
 });
 
 it("tells what the running engine does not send yet, and nothing once that is taken back", async () => {

@@ -9,6 +9,7 @@ import { isProfiled } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { pause } from "../../pause.ts";
 import { descriptorsOf } from "./descriptors.ts";
+import { atPortSpeeds } from "./gaps.ts";
 import { firstPort } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";
 import { createPps } from "./pps.ts";
@@ -45,6 +46,8 @@ export function createEngine(
   let run: PacketGenState | null = null;
   /** The page as it was when it last started the engine; null where it has not. */
   let given: PacketGenState | null = null;
+  /** A reading has told the ports' speeds. */
+  let knowsSpeeds = false;
 
   async function readMode(): Promise<void> {
     const features = await kelvane.featuresGet(id);
@@ -81,6 +84,7 @@ export function createEngine(
   async function start(): Promise<string | null> {
     const asked = state.now;
     await readMode(); // it may have been changed on another page just now
+    if (knowsSpeeds) state.change({ frames: atPortSpeeds(state.now) });
     const { inline, frames } = state.now;
     if (inline) return t(SPAN_ONLY);
     if (frames.length === 0) return t("Load frames from a capture file first.");
@@ -187,6 +191,7 @@ export function createEngine(
     /** What every reading tells, whether the page is shown or not. */
     take({ pktgen, speedMode, links }: Reading): void {
       const { speedCur, linkUp } = state.now;
+      if (speedMode) knowsSpeeds = true;
       state.change({
         ...pktgen,
         fpga: context.device()?.fpga ?? 0,
@@ -223,10 +228,10 @@ function follows(run: PacketGenState, now: PacketGenState): boolean {
 
 /** Whether a start would send the same, also after an edit that was taken back by hand. */
 function sendsSame(given: PacketGenState, now: PacketGenState): boolean {
-  const { frames, gap } = given;
+  const { frames } = given;
   const settings = ["gap", "count", "route", "pps", "ppsLead"] as const;
   if (settings.some((name) => given[name] !== now[name])) return false;
-  const sent = () => JSON.stringify(descriptorsOf({ ...now, frames, gap }));
+  const sent = () => JSON.stringify(descriptorsOf({ ...now, frames }));
   return frames === now.frames || sent() === JSON.stringify(descriptorsOf(now));
 }
 
