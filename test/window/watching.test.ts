@@ -59,8 +59,12 @@ it("shows a unit's links and its capture, whichever way it is connected", async 
     "LINK | 10 Gb/s | link up 42s — last down 9.5s | Open Ports ›",
     "CAPTURE | 5.00 GB | written to file | Open Capture ›", // no news is no end
   ]);
-  await w.push("onSample", reading(0, { links: null, capture: null }));
-  expect((await cards()).at(-1)).toContain("not capturing");
+  await w.push("onSample", reading(0, { linkClock, links: null, speedMode: null, capture: null }));
+  expect(await cards()).toEqual([
+    "PORT A | 10 Gb/s | link up | Open Ports ›", // neither is a refusal
+    "PORT B | 10 Gb/s | link up | Open Ports ›",
+    "CAPTURE | — | not capturing | Open Capture ›",
+  ]);
   await w.page.click(".dashboard .link:not([hidden])");
   expect(await texts(".rail-item.active")).toEqual(["Ports"]);
 });

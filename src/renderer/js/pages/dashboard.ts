@@ -104,14 +104,15 @@ export function createDashboard(context: PageContext): Page {
     const unit = context.device();
     return unit?.elsewhere || unit?.mirrored ? "Capturing elsewhere" : "not capturing";
   };
-  const isUp = (p: PortIndex) => !!(p === 0 ? last?.links?.a : last?.links?.b);
+  const isUp = (p: PortIndex) => !!context.ports().links?.[p === 0 ? "a" : "b"];
   const linkText = (p: PortIndex) => t(isUp(p) ? "link up" : "no link");
-  const speedText = (p: PortIndex) => (isUp(p) ? (portSpeed(last, p) ?? "—") : t("down"));
+  const speedText = (p: PortIndex) => (isUp(p) ? (portSpeed(context.ports(), p) ?? "—") : t("down"));
 
-  function showLinks({ links, linkClock }: Reading): void {
+  function showLinks({ linkClock }: Reading): void {
+    const { links } = context.ports();
+    if (!links) return;
     ports[0].show(speedText(0), linkText(0));
     ports[1].show(speedText(1), linkText(1));
-    if (!links) return;
     const clocks = linkClock ?? [];
     // what passes both ports has passed since the later one came up
     const [since] = clocks.flatMap(({ upMs }) => upMs || []).sort((a, b) => a - b);
