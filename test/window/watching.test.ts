@@ -63,8 +63,10 @@ it("shows a unit's links and its capture, whichever way it is connected", async 
   expect(await cards()).toEqual([
     "PORT A | 10 Gb/s | link up | Open Ports ›", // neither is a refusal
     "PORT B | 10 Gb/s | link up | Open Ports ›",
-    "CAPTURE | — | not capturing | Open Capture ›",
+    "CAPTURE | 5.00 GB | written to file | Open Capture ›",
   ]);
+  await w.push("onSample", reading(0, { capture: { running: false } as never }));
+  expect((await cards()).at(-1)).toContain("not capturing");
   await w.page.click(".dashboard .link:not([hidden])");
   expect(await texts(".rail-item.active")).toEqual(["Ports"]);
 });

@@ -25,6 +25,8 @@ const own = (drops = 0): Partial<Reading> => ({
   counters: Array.from({ length: 16 }, (_, slot) => (slot === 15 ? drops : 0)),
 });
 
+const idle = { capture: { running: false } as Reading["capture"] };
+
 const foreign = (more: Partial<CaptureState>): Partial<Reading> => ({
   capture: null,
   captureState: { kind: "memory", statsValid: true, dropped: [0, 0], ...more } as never,
@@ -43,7 +45,7 @@ it("records each unbroken capture as one run, cut where frames were lost", () =>
   ]);
   feed(599.5, {}); // a heartbeat says nothing
   feed(605, own(7)); // readings were missing: that stretch is not known
-  feed(606, { capture: null });
+  feed(606, idle);
   feed(607, foreign({ dropped: [900, null] })); // another program's own count begins
   feed(608, foreign({ dropped: [901, null] }));
   feed(609, foreign({ dropped: [990, null], statsValid: false }));
@@ -55,8 +57,8 @@ it("records each unbroken capture as one run, cut where frames were lost", () =>
   ]);
 });
 
-it("takes counters that could not be read for no loss, and tells of a later one", () => {
-  const untold = { ...own(), counters: null };
+it("takes what the unit refuses to tell for neither an end nor a loss, and tells of a later one", () => {
+  const untold = { capture: null, counters: null };
   for (const [second, told] of [own(300), untold, own(300), untold, own(301)].entries()) {
     feed(second, told);
   }
@@ -148,7 +150,7 @@ it("knows where the capture of each second lies", () => {
   const capture = (pattern: string, from: number, to: number) => {
     rememberCapture(MAC, { directory: "/captures", pattern });
     for (let second = from; second < to; second++) feed(second, own());
-    feed(to, { capture: null });
+    feed(to, idle);
   };
   capture("first_%N", 0, 60);
   capture("second_%N", 65, 70);
@@ -200,7 +202,7 @@ it("lists the files of a large ring less often", async () => {
   expect(listings).toBe(1);
   await pass(79, 82);
   expect(listings).toBe(2);
-  await pass(82, 84, { capture: null });
+  await pass(82, 84, idle);
   await pass(84, 86); // of the next capture nothing is known yet
   expect(listings).toBe(3);
 });

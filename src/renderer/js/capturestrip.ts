@@ -93,10 +93,12 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
 
   const t = at / 1000;
   if (before && isSetBack(before.t, t)) log.runs = [];
-  const running = !!capture?.running;
+  // a capture whose status was refused goes on
+  const inMemory = captureState ? captureState.kind === "memory" : !!before?.others;
+  const running = capture ? capture.running : !inMemory && !!before?.running;
   const ended = !!captureEnds?.length;
   const mine = running || ended;
-  const others = !mine && captureState?.kind === "memory";
+  const others = !mine && inMemory;
   const now: Moment = {
     t,
     capturing: mine || others,

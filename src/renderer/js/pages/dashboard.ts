@@ -106,7 +106,8 @@ export function createDashboard(context: PageContext): Page {
   };
   const isUp = (p: PortIndex) => !!context.ports().links?.[p === 0 ? "a" : "b"];
   const linkText = (p: PortIndex) => t(isUp(p) ? "link up" : "no link");
-  const speedText = (p: PortIndex) => (isUp(p) ? (portSpeed(context.ports(), p) ?? "—") : t("down"));
+  const speedText = (p: PortIndex) =>
+    isUp(p) ? (portSpeed(context.ports(), p) ?? "—") : t("down");
 
   function showLinks({ linkClock }: Reading): void {
     const { links } = context.ports();
@@ -176,7 +177,7 @@ export function createDashboard(context: PageContext): Page {
         inline = reading.inline;
         showShape();
       }
-      if (reading.capture !== undefined) capture = reading.capture;
+      if (reading.capture) capture = reading.capture;
       showIdentity();
       showLinks(reading);
       if (capture?.running) disk.show(bytesText(capture.bytesWritten), t("written to file"));
