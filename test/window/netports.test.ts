@@ -183,6 +183,25 @@ it("asks the ports once a second, and only while it is shown", async () => {
   expect(count()).toBe(left);
 });
 
+it("shows no port as cut off whose cable test began when it was asked", async () => {
+  const link = () => w.page.$eval(".netports .facts td + td", (cell) => cell.textContent);
+  const answer = (speed: number) => {
+    w.answers.portsLinkStatus = () =>
+      ({ rj45: [speed, speed].map((code) => ({ speed: code, duplex: 0 })) }) as never;
+  };
+  for (const [speed, shown] of [
+    [2, "1 Gb/s FDX"],
+    [5, "down"],
+  ] as const) {
+    answer(speed);
+    await sleep(1000);
+    await w.push("onSample", reading(3));
+    await until(async () => (await link()) === shown);
+  }
+  await w.push("onSample", reading(3, { cableTestRunning: true }));
+  expect(await link()).toBe("1 Gb/s FDX");
+});
+
 it("starts no generator in a link that went inline since the last reading", async () => {
   await openPage("Packet Generator");
   await w.push("onSample", reading(3, { inline: false }));

@@ -61,7 +61,11 @@ export function createNetPorts(context: PageContext): Page {
     sectionTitle("Port Status"),
     status.root,
   );
-  const refresh = whileShown(root, STATUS_EVERY_MS, () => medium.readStatus(status.renderStatus));
+  const refresh = whileShown(root, STATUS_EVERY_MS, () =>
+    medium.readStatus((...told) => {
+      if (!cableTestRuns) status.renderStatus(...told);
+    }),
+  );
 
   /** What a PHY tells meanwhile means nothing. */
   let cableTestRuns = false;
@@ -88,7 +92,10 @@ export function createNetPorts(context: PageContext): Page {
     mount,
 
     onSample(reading) {
+      const ranBefore = cableTestRuns;
       cableTestRuns = reading.cableTestRunning === true;
+      // the test had begun when the PHY was last asked
+      if (cableTestRuns && !ranBefore) status.takeBack();
       if (!root.isConnected || reading.selfTest) return;
       link.follow(reading.block);
       if (!speeds.current()) void speeds.read();
