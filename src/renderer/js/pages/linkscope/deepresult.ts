@@ -81,12 +81,12 @@ function stored(link: string): DeepResult | null {
 export function restoreJitter(port: PortFindings, view: FindingsView): void {
   const result = stored(port.link);
   if (!result || (port.last && port.last.at > result.at)) return;
-  const { text, tip, ber, fit, P, a, b, Q12, open12, at } = result;
+  const { text, tip, fit, P, a, b, Q12, open12, at } = result;
   const floor = fit?.floor || berOfQ(Math.max(...P.map(({ q }) => q)));
   const lines = fit ? jitterLines({ ...fit, floor }).join("\n") : text;
   setText(view.jitterEl, `${lines} · ${new Date(at).toLocaleDateString()}`);
   setTip(view.jitterEl, tip);
-  setText(view.mBerEst, ber);
+  setText(view.mBerEst, berText(result));
   port.jitFit = fit;
   port.bathtub = { P, a, b, Q12, open12 };
   view.bathtub.show(port.bathtub, isOneGig(port));
