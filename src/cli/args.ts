@@ -96,7 +96,9 @@ const GLUED = /^-(?:d=?[\da-f:]+|p=?[ab01])$/i;
  */
 export function requireValues({ words, opts }: ParsedArgs): void {
   const [robbed, taken] = [...opts].find(([, value]) => SHORT.has(String(value))) ?? [];
-  if (robbed && robbed !== "device") die(`--${robbed} has no value: it took ${taken} for one`);
+  if (robbed && robbed !== "device") {
+    die(`--${robbed} took ${taken} for its value: put ${taken} in front of it`);
+  }
   const verb = words.find((word) => !word.startsWith("-"));
   if (verb && MAC.test(verb)) die(`a Kelvane is named with -d: -d ${verb}`);
   const glued = words.find((word) => GLUED.test(word));

@@ -39,7 +39,7 @@ test.each([
   ["mirror 2 --file out.pcapng", 'what is "2"?'],
   ["microburst status 2 --clear", 'what is "2"?'],
   ["restart --devcie=1", "--devcie is no option"],
-  ["metadata set --comment -d 2", "--comment has no value: it took -d for one"],
+  ["metadata set --comment -d 2", "--comment took -d for its value: put -d in front of it"],
 ])("a variable that was not set names nothing: %s", async (line, message) => {
   await expect(run(line)).rejects.toThrow(message);
 });
