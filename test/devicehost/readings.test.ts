@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { simFail, simSet } from "../../sim/control.ts";
 import * as capture from "../../src/main/capture.ts";
-import { COPPER, GENERATOR, host, listed, soon, start, TAP } from "./host.ts";
+import { COPPER, GENERATOR, host, LOOP, listed, soon, start, TAP } from "./host.ts";
 
 test("a port that reads down once stays up, one that stays down is logged", async () => {
   start("cu");
@@ -121,4 +121,26 @@ test("a generator that was started reads so in the next reading", async () => {
   host.readings.length = 0;
   await soon(() => expect(host.readings.length).toBeGreaterThan(0));
   expect(host.readings[0]?.pktgen?.running).toBe(true);
+});
+
+test("a detector's count of bytes comes with the time at which it was taken", async () => {
+  start("loop");
+  for (const port of ["a", "b"]) simSet("loop", `wire.${port}`, "out");
+  simSet("loop", "traffic.a", "steady"); // half of the line
+  await listed(LOOP);
+  const id = host.idOf(LOOP);
+  await host.call({ kind: "feat", id, args: ["microburst", 0, true] });
+  await soon(() => expect(host.lastReading(id)?.microburst?.[0]?.enabled).toBe(true));
+  host.readings.length = 0;
+  simFail("loop", "MicroburstGetStatus", 400); // ms that the first port's answer takes
+  await soon(() => expect(host.readings.length).toBeGreaterThan(2));
+  const counts = host.readings.map(({ microburst, microburstAt = 0 }) => ({
+    bytes: microburst?.[0]?.wireBytes ?? 0,
+    at: microburstAt,
+  }));
+  for (const [i, { bytes, at }] of counts.slice(1).entries()) {
+    const before = counts[i] ?? { bytes: 0, at: 0 };
+    const grown = (bytes - before.bytes + 2 ** 32) % 2 ** 32;
+    expect(grown / (at - before.at) / 625_000).toBeCloseTo(1, 1);
+  }
 });

@@ -35,11 +35,11 @@ export function readDetectors(entry: UnitEntry, reading: Reading): void {
     return;
   }
   if (fpga >= FPGA_DETECTOR) {
+    // They count on while they are read: the time is that of neither call's beginning.
+    const a = device.microburst(entry.device, 0);
     reading.microburstAt = Date.now();
-    reading.microburst = features.reconcile(entry, [
-      device.microburst(entry.device, 0),
-      device.microburst(entry.device, 1),
-    ]);
+    const b = device.microburst(entry.device, 1);
+    reading.microburst = features.reconcile(entry, [a, b]);
     readBursts(entry, reading);
   }
   if (fpga >= FPGA_SUMMARY) {
