@@ -99,6 +99,7 @@ it("a capture read at one speed of the port keeps its pace at another", async ()
   };
   expect(await sent()).toEqual([146, 0, 154]);
   engine.take({ id: 7, at: 0, speedMode: [true, false] });
+  expect(engine.isBehind()).toBe(true);
   expect(await sent()).toEqual([154, 0, 154]);
   engine.take({ id: 7, at: 1000, speedMode: [false, false] });
   expect(await sent()).toEqual([146, 0, 154]);

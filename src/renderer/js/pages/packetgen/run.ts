@@ -228,11 +228,12 @@ function follows(run: PacketGenState, now: PacketGenState): boolean {
 
 /** Whether a start would send the same, also after an edit that was taken back by hand. */
 function sendsSame(given: PacketGenState, now: PacketGenState): boolean {
-  const { frames } = given;
   const settings = ["gap", "count", "route", "pps", "ppsLead"] as const;
   if (settings.some((name) => given[name] !== now[name])) return false;
-  const sent = () => JSON.stringify(descriptorsOf({ ...now, frames }));
-  return frames === now.frames || sent() === JSON.stringify(descriptorsOf(now));
+  const next = atPortSpeeds(now);
+  const sent = (frames: PacketGenState["frames"]) =>
+    JSON.stringify(descriptorsOf({ ...now, frames }));
+  return given.frames === next || sent(given.frames) === sent(next);
 }
 
 /** The old record, unless the new one says something else. */

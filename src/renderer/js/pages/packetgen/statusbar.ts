@@ -13,7 +13,7 @@ export function createStatusBar(
 ): HTMLElement {
   const engine = chip("Stopped");
   engine.role = "status";
-  const behind = el("span", { role: "status" });
+  const behind = el("span", { class: "behind", role: "status" });
   const sent = el("span", { class: "muted" });
 
   state.onChange((now, drawn) => {
@@ -33,8 +33,6 @@ export function createStatusBar(
     { class: "card generator-status" },
     summary,
     el("span", { class: "spacer" }),
-    behind,
-    engine,
-    sent,
+    el("div", { class: "engine" }, engine, sent, behind),
   );
 }
