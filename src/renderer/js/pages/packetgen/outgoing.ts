@@ -8,6 +8,7 @@ import {
 import { wireLength } from "../../../../core/shared/pacing.ts";
 import { BOTH, type PortIndex } from "../../../../core/shared/ports.ts";
 import type { SentFrame } from "../../genplan/config.ts";
+import { atPortSpeeds, type Pacing } from "./gaps.ts";
 import type { GeneratorRow, PacketGenState } from "./records.ts";
 import { portOf, sendable, sentGap } from "./timing.ts";
 
@@ -25,10 +26,10 @@ export const isOnSecond = ({ ppsShown, pps }: Pick<PacketGenState, "ppsShown" | 
 export const runLength = (now: PacketGenState): number | null =>
   isOnSecond(now) ? now.count || sendable(now.frames).length : null;
 
-type Sent = Pick<PacketGenState, "frames" | "route" | "speedCur" | "gap">;
+type Sent = Pacing & Pick<PacketGenState, "frames" | "gap">;
 
 export const outgoing = (now: Sent): readonly SentFrame[] =>
-  sendable(now.frames).map((row) => {
+  sendable(atPortSpeeds(now)).map((row) => {
     const port = portOf(now, row);
     return { wire: wireLength(row), oneGig: now.speedCur[port], port, gap: gapRange(now, row) };
   });
