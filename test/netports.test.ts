@@ -1,7 +1,7 @@
 /** A copper unit's ports and its PHYs' generators, against the simulated wire. */
 
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { simGet, simPlug, simReset, simSet, simUnplug } from "../sim/control.ts";
+import { simFail, simGet, simPlug, simReset, simSet, simUnplug } from "../sim/control.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 
 let manager: Manager;
@@ -40,6 +40,7 @@ it("a port without auto-negotiation links at its one speed, and keeps it when sa
   const { page } = manager;
   for (const port of ["a", "b"]) simSet("cu", `wire.${port}`, "out");
   await page.click('::-p-xpath(//*[contains(@class,"rail-item")][.="Ports"])');
+  simFail("cu", "SetDevicePortsSpeed", -1); // once, as units do
   const negotiation = await page.waitForSelector('[aria-label="Auto-negotiation"]:enabled');
   await negotiation?.evaluate((input) => (input as HTMLInputElement).click());
   await page.waitForSelector("td::-p-text(100 Mb/s FDX)");
