@@ -16,8 +16,8 @@ const KEEP_S = BAND_HI[3] + 60;
 const FILES_EVERY_MS = 5000;
 /** Thousands of files take seconds to list, and computing time that a capture needs: no more than this. */
 const LISTING_SHARE = 1 / 20;
-/** Readings further apart leave a gap. */
-const GAP_S = 3;
+/** A dozen units are read in turn, and a slow one seldom. Only a longer silence leaves a gap. */
+const GAP_S = 30;
 const TOUCHING_S = 0.5;
 
 /** The capture files of one name in one folder. */
