@@ -200,6 +200,19 @@ it("shows no port as cut off whose cable test began when it was asked", async ()
   }
   await w.push("onSample", reading(3, { cableTestRunning: true }));
   expect(await link()).toBe("1 Gb/s FDX");
+
+  let filed = "";
+  w.answers.saveReport = ({ body }) => {
+    filed = body;
+    return "/report.html";
+  };
+  const report = w.page.evaluate(`kvReport(true, "html", "/report.html")`);
+  await sleep(500);
+  expect(filed).toBe("");
+  answer(1);
+  await w.push("onSample", reading(3));
+  await report;
+  expect(filed).toContain("100 Mb/s FDX");
 });
 
 it("starts no generator in a link that went inline since the last reading", async () => {

@@ -4,6 +4,7 @@ import type { PortIndex } from "../../../core/shared/ports.ts";
 import { changeLine } from "../changeline.ts";
 import { t } from "../i18n.ts";
 import { has, isSpe, OPT } from "../opts.ts";
+import { pause } from "../pause.ts";
 import type { DeviceRecord, Page, PageContext, PageSignal } from "../types.ts";
 import { el, row, saveButton, sectionTitle } from "../ui.ts";
 import { whileShown } from "../whileshown.ts";
@@ -15,6 +16,9 @@ import { createSpeeds } from "./netports/speeds.ts";
 import { createStatusCards } from "./netports/statuscards.ts";
 
 const STATUS_EVERY_MS = 1000;
+/** A cable test takes ten seconds. */
+const LONGEST_TEST_MS = 20_000;
+const LOOK_MS = 250;
 
 const available = (device: DeviceRecord | null) =>
   has(device, OPT.SPAN_MODE) && !has(device, OPT.SFP);
@@ -71,6 +75,11 @@ export function createNetPorts(context: PageContext): Page {
   let cableTestRuns = false;
   const readStatus = async () => cableTestRuns || refresh.now();
 
+  async function cableTestEnded(): Promise<void> {
+    const givenUp = performance.now() + LONGEST_TEST_MS;
+    while (cableTestRuns && performance.now() < givenUp) await pause(LOOK_MS);
+  }
+
   function applyDefaults(): void {
     void speeds.change((ports) => {
       for (const port of ports) Object.assign(port, medium.defaults);
@@ -105,6 +114,7 @@ export function createNetPorts(context: PageContext): Page {
     async report() {
       await link.load();
       await speeds.read();
+      await cableTestEnded(); // what was told before may be old, or nothing
       await readStatus();
       const port = (p: PortIndex) => [p, `${t("Port")} ${"AB"[p]}`] as const;
       const oneLink = !singlePair && link.isInline();
