@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { last } from "../main/capture/functions.ts";
 import { GpsState, readRaw } from "./gpsnmea.ts";
+import { RESULT } from "./shared/results.ts";
 
 const { tunnelRead } = vi.hoisted(() => ({ tunnelRead: vi.fn() }));
 vi.mock("../main/capture.ts", () => ({ tunnelRead }));
@@ -49,6 +51,13 @@ it("reads the unit's queue until it is empty, and eight replies at most", () => 
   expect(read(unknown)).toBeNull();
   expect(read(null)).toBeNull();
   expect(read(reply(240), reply(240), unknown)).toBe(480);
+
+  // refused once, which says nothing of the firmware
+  tunnelRead.mockReset().mockImplementation(() => {
+    last.code = tunnelRead.mock.calls.length === 1 ? RESULT.FAILED : 0;
+    return last.code === 0 ? reply(5) : null;
+  });
+  expect(readRaw(3)).toHaveLength(5);
 });
 
 it("takes whole sentences, wherever the text was cut, and no damaged ones", () => {

@@ -1,5 +1,6 @@
 /** The text that a unit keeps of its receiver: a few seconds of it. */
 
+import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 
 const TUNNEL_NMEA = [0xf5, 0x5e] as const;
@@ -18,7 +19,7 @@ export function readRaw(id: number, flush = false): string | null {
   let text: string | null = null;
   for (let read = 0; read < MOST_READS; read++) {
     const preamble = [...TUNNEL_NMEA, flush && read === 0 ? 1 : 0];
-    const reply = capture.tunnelRead(id, preamble, REPLY);
+    const reply = insist(() => capture.tunnelRead(id, preamble, REPLY));
     if (!reply || isUnknown(reply)) return text;
     const length = reply.readUInt16LE(0);
     text = (text ?? "") + reply.toString("latin1", HEADER, Math.min(HEADER + length, REPLY));
