@@ -1,28 +1,38 @@
 /** The gaps that a capture's time stamps tell. */
 
 import { MAX_GAP_WORDS } from "../../../../core/shared/generatorframe.ts";
-import { WORD_NS } from "../../../../core/shared/pacing.ts";
+import { frameCost, WORD, WORD_NS, wireLength } from "../../../../core/shared/pacing.ts";
 import { FIXED_GAP, type GeneratorRow, type PacketGenState } from "./records.ts";
 import { idleAfter } from "./timing.ts";
 
 /** What the gaps of a capture become depends on the replay's speed, and on that of the ports. */
-export type Pacing = Pick<PacketGenState, "gapMode" | "speed" | "route" | "speedCur">;
+export type Pacing = Pick<PacketGenState, "gapMode" | "speed" | "route" | "speedCur" | "gap">;
 
-/** The gap of a row in words, read from start to start or not; null when the stamps tell none. */
-export function captureGap(
+/**
+ * The gaps of the rows in words, read from start to start or not; null for a row that the stamps tell
+ * none. Stamps may be closer than the engine can send frames, as where a capture counts in µs or has
+ * two ports: the next longer gaps make up for that, or the replay would fall behind for good.
+ */
+export function captureGaps(
   frames: readonly GeneratorRow[],
-  place: number,
   pacing: Omit<Pacing, "gapMode">,
-  sfd = frames[place]?.sfd,
-): number | null {
-  const frame = frames[place];
-  if (!frame) return null;
-  const next = frames[place + 1];
-  const delta = next ? next.tsNs - frame.tsNs : (frame.loopNs ?? 0n);
-  if (delta <= 0n) return null;
-  const words = Number(delta) / WORD_NS / pacing.speed;
-  if (!sfd) return idleAfter(pacing, frame, words);
-  return Math.round(Math.min(Math.max(words, 1), MAX_GAP_WORDS));
+  fromStart?: boolean,
+): readonly (number | null)[] {
+  /** The words by which the engine has the next frame later than the capture. */
+  let late = 0;
+  return frames.map((frame, place) => {
+    const next = frames[place + 1];
+    const delta = next ? next.tsNs - frame.tsNs : (frame.loopNs ?? 0n);
+    const words = Number(delta) / WORD_NS / pacing.speed - late;
+    const isTold = delta > 0n;
+    const least = frameCost(wireLength(frame)) / WORD + (isTold ? 1 : pacing.gap);
+    // a gap of the row's own is meant to be there
+    const isMeant = delta < 0n || (!isTold && frame.gapWords > 0);
+    late = isMeant ? 0 : Math.max(0, least - words);
+    if (!isTold) return null;
+    if (!(fromStart ?? frame.sfd)) return idleAfter(pacing, frame, words);
+    return Math.round(Math.min(Math.max(words, 1), MAX_GAP_WORDS));
+  });
 }
 
 /** The rows with the gaps of a gap mode: none of their own, or the capture's where it has one. */
@@ -30,9 +40,9 @@ export function pacedFrames(
   frames: readonly GeneratorRow[],
   pacing: Pacing,
 ): readonly GeneratorRow[] {
+  const told = captureGaps(frames, pacing);
   return frames.map((frame, place) => {
-    const gapWords =
-      pacing.gapMode === FIXED_GAP ? 0 : (captureGap(frames, place, pacing) ?? frame.gapWords);
+    const gapWords = pacing.gapMode === FIXED_GAP ? 0 : (told[place] ?? frame.gapWords);
     return gapWords === frame.gapWords ? frame : { ...frame, gapWords };
   });
 }
@@ -46,10 +56,10 @@ export function atPortSpeeds(
 ): readonly GeneratorRow[] {
   const { frames, gapMode, speedCur } = now;
   if (gapMode === FIXED_GAP) return frames;
-  const before = { ...now, speedCur: [!speedCur[0], !speedCur[1]] as const };
+  const told = captureGaps(frames, now);
+  const before = captureGaps(frames, { ...now, speedCur: [!speedCur[0], !speedCur[1]] });
   const read = frames.map((frame, place) => {
-    const isOld = frame.gapWords === captureGap(frames, place, before);
-    const gapWords = (isOld && captureGap(frames, place, now)) || frame.gapWords;
+    const gapWords = (frame.gapWords === before[place] && told[place]) || frame.gapWords;
     return gapWords === frame.gapWords ? frame : { ...frame, gapWords };
   });
   return read.some((frame, place) => frame !== frames[place]) ? read : frames;
@@ -66,6 +76,6 @@ export function readFrom(
 ): Pick<GeneratorRow, "sfd" | "gapWords"> {
   const { frames, gapMode } = now;
   const { gapWords = 0, sfd: before } = frames[place] ?? {};
-  const told = gapMode !== FIXED_GAP && gapWords === captureGap(frames, place, now, before);
-  return { sfd, gapWords: (told && captureGap(frames, place, now, sfd)) || gapWords };
+  const told = gapMode !== FIXED_GAP && gapWords === captureGaps(frames, now, before)[place];
+  return { sfd, gapWords: (told && captureGaps(frames, now, sfd)[place]) || gapWords };
 }

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { captureGap, pacedFrames } from "./gaps.ts";
+import { captureGaps, pacedFrames } from "./gaps.ts";
 import { CAPTURE_DELTAS, FIXED_GAP } from "./records.ts";
 import { pageOf, row } from "./testing.ts";
 import { fmtUs, frameBytes, parseUs, sentGap, usToWords } from "./timing.ts";
@@ -31,8 +31,8 @@ it("a capture's time stamps give the gaps, as far as they tell any", () => {
     row(60, { tsNs: 500n, loopNs: 20_000_000n }),
   ];
   const paced = (speed: number, oneGig = false) => {
-    const pacing = { speed, route: 2, speedCur: [false, oneGig] } as const;
-    return [captureGap(frames, 0, pacing), captureGap(frames, 0, pacing, true)];
+    const pacing = { speed, route: 2, speedCur: [false, oneGig], gap: 1 } as const;
+    return [captureGaps(frames, pacing)[0], captureGaps(frames, pacing, true)[0]];
   };
   // the frame takes as long at any replay speed: 10 words, or at 1 Gb/s the two that the port adds
   expect([paced(1), paced(2), paced(0.5)]).toEqual([
@@ -48,4 +48,19 @@ it("a capture's time stamps give the gaps, as far as they tell any", () => {
     pacedFrames(frames, { ...pageOf(frames), gapMode }).map(({ gapWords }) => gapWords);
   expect(gaps(CAPTURE_DELTAS)).toEqual([146, 0, 5, 3_124_990]);
   expect(gaps(FIXED_GAP)).toEqual([0, 0, 0, 0]);
+});
+
+it("a replay catches up where stamps are closer than frames can be sent", () => {
+  // a full link in a capture that counts in µs: 1230.4 ns from start to start
+  const frames = Array.from({ length: 100 }, (_, n) =>
+    row(1514, { tsNs: BigInt(Math.floor(n * 1.2304)) * 1000n }),
+  );
+  const page = pageOf(frames, [], { gapMode: CAPTURE_DELTAS });
+  const words = pacedFrames(frames, page).map(({ gapWords }) => 191 + (gapWords || page.gap));
+  const ns = words.slice(0, -1).reduce((sum, each) => sum + each, 0) * 6.4;
+  expect(Math.abs(ns - 99 * 1230.4)).toBeLessThan(1000);
+
+  const twoPorts = [0n, 0n, 5000n].map((tsNs) => row(60, { tsNs }));
+  const gaps = pacedFrames(twoPorts, page).map(({ gapWords }) => gapWords);
+  expect(gaps).toEqual([0, 781 - 11 - 10, 0]);
 });
