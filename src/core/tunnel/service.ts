@@ -159,6 +159,7 @@ const TICK_MS = 100;
 
 /** From here on the unit's generator is the service's. */
 function switchOn(run: Run, port: Port): void {
+  if (run.error === NEEDS_SPAN) run.error = null;
   if (!generatorIsTaken(run)) device.pktgenStop(run.unit.device, 0);
   port.learned = nothingLearned();
   run.announcedAt = Number.NEGATIVE_INFINITY;

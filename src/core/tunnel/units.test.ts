@@ -326,6 +326,12 @@ test("an endpoint ends when another program joins the ports, and is not switched
   await until(() => tunnelend.status(unit)?.active === false);
   expect(tunnelend.status(unit)).toMatchObject({ error, watching: false });
   expect(capture.tunnelEndpointGet(handle, 0)?.enabled).toBe(false);
+
+  // Parted again, they have nothing against the next one, also while a capture has the stream.
+  if (features) capture.featuresSet(handle, features);
+  await tunnelend.pause(unit, "capture");
+  expect(await set({ enabled: true })).toMatchObject({ error: null });
+  tunnelend.resume(unit, "capture");
 });
 
 test("traffic in two VLANs has the endpoint announced once a second", async () => {
