@@ -230,10 +230,8 @@ function follows(run: PacketGenState, now: PacketGenState): boolean {
 function sendsSame(given: PacketGenState, now: PacketGenState): boolean {
   const settings = ["gap", "count", "route", "pps", "ppsLead"] as const;
   if (settings.some((name) => given[name] !== now[name])) return false;
-  const next = atPortSpeeds(now);
-  const sent = (frames: PacketGenState["frames"]) =>
-    JSON.stringify(descriptorsOf({ ...now, frames }));
-  return given.frames === next || sent(given.frames) === sent(next);
+  const next = { ...now, frames: atPortSpeeds(now) };
+  return JSON.stringify(descriptorsOf(given)) === JSON.stringify(descriptorsOf(next));
 }
 
 /** The old record, unless the new one says something else. */
