@@ -87,6 +87,18 @@ test("a stable gigabit port is tested once per link-up, one port at a time", asy
   expect(tested()).toEqual([0, 1, 0]);
 });
 
+test("a call that is refused at once is made again, but not for ever", async () => {
+  vi.mocked(capture.cableTest1G).mockResolvedValueOnce(null);
+  await checks(3, 2, 5);
+  expect(tested()).toEqual([0, 0]);
+  await end(GOOD);
+  expect(entry.cableTests?.automatic?.result[0]).toMatchObject(GOOD);
+
+  vi.mocked(capture.cableTest1G).mockClear().mockResolvedValue(null);
+  expect(await manualCableTest(entry, 0, 1)).toBeNull();
+  expect(tested()).toEqual([1, 1, 1]);
+});
+
 test("the link may bounce within five minutes without another test", async () => {
   await checks(3, 2, 1);
   await end(GOOD);

@@ -107,12 +107,24 @@ function maySaveEnergy(handle: number, port: PortIndex): boolean {
   return wasRefused() || eee?.Local100BASETX === 1 || eee?.Local1000BASET === 1;
 }
 
+const TRIES = 3;
+/** A test that fails has taken seconds. What comes back sooner is the refusal of a single call. */
+const REFUSED_MS = 500;
+
+async function testPairs(handle: number, port: number): Promise<capture.CableTest | null> {
+  for (let tries = 1; ; tries++) {
+    const since = performance.now();
+    const result = await capture.cableTest1G(handle, port);
+    if (result || tries === TRIES || performance.now() - since > REFUSED_MS) return result;
+  }
+}
+
 async function runTest(cable: AutomaticTests, handle: number, port: PortIndex): Promise<void> {
   cable.armed[port] = false;
   cable.lastRun[port] = performance.now();
   cable.running = true;
   try {
-    const result = await capture.cableTest1G(handle, port);
+    const result = await testPairs(handle, port);
     if (result) cable.result[port] = { ...result, at: Date.now(), auto: true };
   } finally {
     cable.running = false;
@@ -129,7 +141,7 @@ export async function manualCableTest(
   if (tests.automatic) tests.automatic.lastRun[port ? 1 : 0] = performance.now();
   tests.manual++;
   try {
-    return await capture.cableTest1G(handle, port);
+    return await testPairs(handle, port);
   } finally {
     tests.manual--;
   }
