@@ -167,6 +167,8 @@ test("an endpoint that a script has switched off stays off, until it is asked fo
   await portA(off);
   await tunnel("set", 0, { ...endpoint, again: true });
   await portA({ ...off, device: { enabled: false } });
+  await run("tunnel endpoint --port A 10.0.0.9");
+  await portA({ enabled: false, yields: expect.stringMatching(/an address/) });
   await tunnel("set", 0, endpoint);
   await portA({ enabled: true, yields: null, device: { enabled: true } });
 });

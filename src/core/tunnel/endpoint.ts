@@ -42,6 +42,18 @@ export function pushEndpoint(run: Run, port: Port): void {
  */
 export const switchedOff = [unitNotes("endpoint-off-a"), unitNotes("endpoint-off-b")] as const;
 
+export const isSwitchedOff = ({ unit }: Run, { index }: Port) =>
+  switchedOff[index].find(unit.info.mac) !== null;
+
+export const SWITCHED_OFF = wording("off, for another program has switched it off");
+export const ADDRESSED = wording(
+  "off, for another program has given the port an address: Endpoint takes the port over",
+);
+
+/** Why the port is off here. The script that has switched it off may have given it an address since. */
+export const yieldsNow = (run: Run, port: Port): string | null =>
+  port.yields === SWITCHED_OFF && !isSwitchedOff(run, port) ? ADDRESSED : port.yields;
+
 /** Its counters; a unit that started anew has lost it. */
 export function readEndpoint({ unit }: Run, port: Port): void {
   if (!port.device || !port.enabled || !hasHandle(unit.ddHandle)) return;

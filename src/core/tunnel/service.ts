@@ -21,7 +21,14 @@ import { wording } from "../shared/wording.ts";
 import { parseIp } from "./addresses.ts";
 import { withoutPreamble } from "./classify.ts";
 import { hwAble, hwApply, recall } from "./cut.ts";
-import { answersArp, pushEndpoint, switchedOff } from "./endpoint.ts";
+import {
+  ADDRESSED,
+  answersArp,
+  isSwitchedOff,
+  pushEndpoint,
+  SWITCHED_OFF,
+  switchedOff,
+} from "./endpoint.ts";
 import { choose } from "./kinds.ts";
 import { announce, onFrame } from "./replies.ts";
 import {
@@ -102,8 +109,6 @@ async function refusalOf(
   return null;
 }
 
-const SWITCHED_OFF = wording("off, for another program has switched it off");
-
 /** What a script has set up and an endpoint would end; null without any. */
 async function scriptsWork(run: Run, port: Port, { ip }: EndpointConfig): Promise<string | null> {
   const { unit, timer } = run;
@@ -113,9 +118,7 @@ async function scriptsWork(run: Run, port: Port, { ip }: EndpointConfig): Promis
     ? await persist(() => capture.tunnelEndpointGet(ddHandle, port.index))
     : null;
   if (told?.enabled && told.ip !== parseIp(ip ?? "")?.ip.join(".")) {
-    return wording(
-      "off, for another program has given the port an address: Endpoint takes the port over",
-    );
+    return ADDRESSED;
   }
   // Before there were two kinds of firmware, one did both. Its generator is the endpoint's from then on.
   const isOthers = !timer && !generatorIsTaken(run) && (info.fpga ?? 0) < FPGA_KINDS;
@@ -217,9 +220,6 @@ async function tick(run: Run): Promise<void> {
   // Arming the stream would have thrown away an announcement sent before it.
   announce(run);
 }
-
-const isSwitchedOff = ({ unit }: Run, { index }: Port) =>
-  switchedOff[index].find(unit.info.mac) !== null;
 
 async function giveUp(run: Run, port: Port): Promise<void> {
   // A click may have taken it back meanwhile.

@@ -3,7 +3,7 @@
 import type { TunnelPortStatus, TunnelStatus } from "../shared/tunnel.ts";
 import { macToString } from "./addresses.ts";
 import { hwAble, hwCounters } from "./cut.ts";
-import { answersPing, readEndpoint } from "./endpoint.ts";
+import { answersPing, readEndpoint, yieldsNow } from "./endpoint.ts";
 import { byFrames } from "./kinds.ts";
 import { type EndpointUnit, type Port, type Run, runOf, vidOf } from "./run.ts";
 
@@ -55,7 +55,7 @@ function portStatus(run: Run, port: Port): TunnelPortStatus {
     sessionId: learned.sessionId,
     hw: { able: hwAble(run.unit), wanted, armed, cutting, cut, dropped, misses },
     lastCut: port.lastCut,
-    yields: port.yields,
+    yields: yieldsNow(run, port),
     device,
     deviceIcmp: device !== null && answersPing(run.unit),
   };
