@@ -16,6 +16,7 @@ const CODE = `
   import { ageToU, stepU } from "./chart/agechart.ts";
   import { chartCard, themeColors } from "./ui.ts";
   import { chartsOf } from "./report.ts";
+  import { createPortCharts } from "./pages/packetstats/charts.ts";
   document.documentElement.dataset.theme = matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light";
   const NOW = new Date(2026, 11, 30, 14, 0, 0).getTime() / 1000;
   Date.now = () => (NOW + 3.2) * 1000;
@@ -46,7 +47,7 @@ const CODE = `
   const timeline = (series, options = {}) =>
     new HistoryChart(place("History"), { series: series.map((def, i) => ({ name: "S" + i, color: BLUE, ...def })), ...options });
   Object.assign(globalThis, { HistoryChart, BarChart, LinearChart, BandChart, SkyPlot, ageToU, stepU,
-    themeColors, chartsOf, NOW, BLUE, RED, place, read, rows, at, ink, timeline });`;
+    themeColors, chartsOf, createPortCharts, NOW, BLUE, RED, place, read, rows, at, ink, timeline });`;
 
 let w: TestWindow;
 const run = <T>(code: string) => w.page.evaluate(`(async () => { ${code} })()`) as Promise<T>;
@@ -133,6 +134,19 @@ it("breaks at a hole, hides runs of zeros, and stacks what belongs together", as
     lower: true,
     upper: true,
   });
+});
+
+it("tells the shares of the packets that came, though the line was idle most of the time", async () => {
+  const shares = await run<number[]>(`
+    const { distribution, push } = createPortCharts(0, 0);
+    const idle = { valid: 0, invalid: 0, bytes: 0, lt64: 0, mid: 0, gt1518: 0 };
+    for (let t = NOW - 600; t <= NOW; t++) {
+      const counts = t % 10 === 0 ? { ...idle, valid: 10, lt64: 2, mid: 7, gt1518: 1 } : idle;
+      push(t, { counts, seconds: 1, load: 0 });
+    }
+    distribution.tick();
+    return distribution.lines.slice(0, 3).map((line) => line.find(({ u }) => u > 1.1).v);`);
+  expect(shares).toEqual([20, 70, 10]);
 });
 
 it("fills the area under each unbroken run, and nothing else", async () => {

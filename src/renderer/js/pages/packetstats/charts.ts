@@ -63,8 +63,10 @@ export function createPortCharts(id: number, port: PortIndex) {
     push(now: number, { counts, seconds, load: percent }: Interval): void {
       bandwidth.push(now, [percent]);
       const all = { sizes: counts.valid, valid: counts.valid + counts.invalid };
+      // an idle second has no shares: as zeros they would make those of ten seconds too small
+      const share = (part: number, whole: number) => (whole > 0 ? (100 * part) / whole : null);
       const values = mixture.map(({ key, unit, what }) =>
-        unit === "pct" ? (100 * counts[key]) / (all[what] || 1) : counts[key] / seconds,
+        unit === "pct" ? share(counts[key], all[what]) : counts[key] / seconds,
       );
       distribution.push(now, values);
     },
