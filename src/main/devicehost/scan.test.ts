@@ -143,6 +143,16 @@ test("a unit that refuses to say what it is comes into the list once it answers,
   expect(scanWith(0, 1, 2)).toEqual([0, 1, 2]);
 });
 
+test("a window that opens on such a unit alone is told of none before it is listed", () => {
+  bus.refuses = [0];
+  scanWith(0);
+  vi.advanceTimersByTime(3000);
+  scanWith(0);
+  expect(post).not.toHaveBeenCalled();
+  bus.refuses = [];
+  expect(scanWith(0)).toEqual([0]);
+});
+
 test("a library that stays unusable empties the list and gives its reason", () => {
   scanWith(0);
   vi.mocked(post).mockClear();

@@ -104,7 +104,8 @@ export function scan(): void {
   for (const id of reticent.keys()) {
     if (!listed.has(id)) reticent.delete(id);
   }
-  if (units.size === 0 && performance.now() - HOST_START < SILENT_START_MS) return;
+  const silentMs = SILENT_START_MS + (reticent.size > 0 ? RETICENT_MS : 0);
+  if (units.size === 0 && performance.now() - HOST_START < silentMs) return;
   publish();
 }
 
