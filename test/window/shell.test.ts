@@ -85,6 +85,15 @@ it("keeps the unit's tab in sight in a window made narrower", async () => {
   });
 });
 
+it("lets its user scroll to what a page has no room for when it is magnified", async () => {
+  await open({ width: 480 });
+  await w.push("onDevices", listing(unit(0)));
+  await w.page.click(tabOf(0));
+  await w.page.hover(".page .card");
+  await w.page.mouse.wheel({ deltaX: 1000 });
+  await w.page.waitForFunction("document.querySelector('.page-area').scrollLeft > 0");
+});
+
 it("tells on Home of a capture that its unit left with, though a reading told it before", async () => {
   await open();
   await w.push("onDevices", listing(unit(0)));

@@ -32,7 +32,7 @@ function show(where: HTMLElement, content: HTMLElement | null): void {
     else scrolled.delete(list);
   }
   where.replaceChildren(...(content ? [content] : []));
-  where.scrollTop = 0;
+  where.scrollTo(0, 0);
   for (const list of where.querySelectorAll(".scroll")) {
     const place = scrolled.get(list);
     if (place) list.scrollTo(place);
