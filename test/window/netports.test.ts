@@ -224,6 +224,16 @@ it("starts no generator in a link that went inline since the last reading", asyn
   expect(asked(/^phyGenStart/)).toEqual([]);
 });
 
+it("claims no settings of a generator that was started before the window", async () => {
+  const length = () => w.page.$eval(".phygen select", (list) => (list as HTMLSelectElement).value);
+  w.answers.phyGenStats = () => [{ ...generator, running: true }, generator];
+  await openPage("Packet Generator");
+  await until(async () => (await length()) === "");
+  w.answers.phyGenStats = () => [generator, generator];
+  await w.page.click(".phygen button"); // Stop
+  await until(async () => (await length()) === "1518");
+});
+
 it("sets each port of a single-pair unit by itself, and starts what its entry then shows", async () => {
   const singlePair = CAPABILITY.spanMode | CAPABILITY.cableDiag;
   await w.push("onDevices", listing(unit(4, { ...wren, id: 4, mac: null, opts: singlePair })));

@@ -130,7 +130,10 @@ function copperPort(
       [t("Frame length"), chosen(length)],
       [t("Duration"), chosen(duration)],
       [t("Rate"), chosen(rate)],
-      [t("Generate bad FCS"), t(badFcs.input.checked ? "Yes" : "No")],
+      [
+        t("Generate bad FCS"),
+        badFcs.input.indeterminate ? "—" : t(badFcs.input.checked ? "Yes" : "No"),
+      ],
       [t("Received frames"), received.text()],
       [t("Received CRC errors"), errors.text()],
     ],

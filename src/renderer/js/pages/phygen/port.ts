@@ -30,6 +30,17 @@ export function createPortCard(
   const button = el("button", { type: "button", text: "Start", onclick: onRun });
   /** Null until the unit has told. */
   let running: boolean | null = null;
+  let isOurs = false;
+  /** Puts back what the settings held before a run that began elsewhere, or before the window. */
+  let refill: (() => void)[] = [];
+
+  /** The PHY does not tell how its generator was started. */
+  function settle(): void {
+    const isUnknown = running === true && !isOurs;
+    if (isUnknown === refill.length > 0) return;
+    for (const put of refill) put();
+    refill = isUnknown ? generator.settings.map(empty) : [];
+  }
 
   return {
     root: card(
@@ -38,7 +49,10 @@ export function createPortCard(
       el("div", { class: "actions" }, state, line, button),
     ),
     line,
-    start: generator.start,
+    start(): Promise<boolean | null> {
+      isOurs = true;
+      return generator.start();
+    },
     isRunning: () => running === true,
 
     show(stats: PhyGeneratorStats | undefined, inline: boolean): void {
@@ -49,12 +63,28 @@ export function createPortCard(
       const why = "Not while the tap is inline: generating would inject into the live link.";
       setTip(button, button.disabled ? t(why) : "");
       for (const setting of generator.settings) setting.disabled = running === true;
+      settle();
     },
 
     report(): FactsBlock {
       const word = running === null ? "—" : t(running ? "running" : "idle");
       return facts(`${t("Port")} ${"AB"[p]}`, [[t("State"), word], ...generator.report()]);
     },
+  };
+}
+
+/** Shows no setting in the control; the answer shows again what it held. */
+function empty(control: HTMLInputElement | HTMLSelectElement): () => void {
+  if (control instanceof HTMLInputElement && control.type === "checkbox") {
+    control.indeterminate = true;
+    return () => {
+      control.indeterminate = false;
+    };
+  }
+  const { value } = control;
+  control.value = "";
+  return () => {
+    control.value = value;
   };
 }
 
@@ -78,4 +108,4 @@ export function countLine(label: string, hint: string | null = null): CountLine 
 }
 
 /** The words of what is chosen. */
-export const chosen = (list: HTMLSelectElement) => list.selectedOptions[0]?.text ?? list.value;
+export const chosen = (list: HTMLSelectElement) => list.selectedOptions[0]?.text ?? "—";

@@ -80,7 +80,7 @@ function singlePairPort(id: number, p: PortIndex): SinglePairPort {
 
     report: () => [
       [t("Packets"), chosen(packets)],
-      [t("Length"), `${length.value} ${t("bytes")}`],
+      [t("Length"), length.value ? `${length.value} ${t("bytes")}` : "—"],
       ...counts.map(({ label, line }) => [t(label), told ? line.text() : "—"] as const),
     ],
   };
