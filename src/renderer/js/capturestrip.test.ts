@@ -182,8 +182,10 @@ it("draws of the Manager's own capture what its files still hold", async () => {
   expect(drawn()).toEqual([[19, 40, 1]]);
   await relist([file(-5000)], 41);
   expect(drawn()).toEqual([]);
+  feed(41.5, { ...own(), othersCapture: true }); // another program's files lie anywhere
+  expect(drawn()).toEqual([[41, 41.5, 1]]);
   await relist(null, 42); // the folder cannot be read: nothing is known to be gone
-  expect(drawn()).toEqual([[-1, 42, 1]]);
+  expect(drawn()[0]).toEqual([-1, 41, 1]);
 });
 
 it("lists the files of a large ring less often", async () => {

@@ -106,10 +106,11 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
     running,
     drops: dropsOf(reading, !others) ?? (before?.others === others ? before.drops : null),
     // a capture stays in the folder it began in, whatever the settings become
-    where: mine
-      ? (before?.running && !(running && ended) && before.where) ||
-        placeOf(mac, startOf(reading) ?? t)
-      : null,
+    where:
+      mine && !reading.othersCapture
+        ? (before?.running && !(running && ended) && before.where) ||
+          placeOf(mac, startOf(reading) ?? t)
+        : null,
     off: reading.portsOff ?? before?.off ?? [false, false],
   };
   if (now.where) now.where.until = t;
