@@ -152,7 +152,7 @@ test("a choice that the unit refuses is none, and the status tells what it does"
   expect(features.reconcile(entry, status(false, false))).toEqual(status(false, false));
 });
 
-test("what ran for a killed capture's records is off again, but for what a script has chosen since", () => {
+test("what ran for a killed capture's records is off again, but for what was chosen since", () => {
   const entry = found();
   features.lend(entry, [0, 1]);
   unit.detectors = [true, true];
@@ -160,4 +160,8 @@ test("what ran for a killed capture's records is off again, but for what a scrip
   expect(features.quiet(entry)).toEqual({ microburst: [true, false] });
   features.rest(entry);
   expect(unit.detectors).toEqual([true, false]);
+
+  features.lend(entry, [1]);
+  features.set(entry, "microburst", 1, true);
+  expect(features.lentPorts(entry)).toEqual([]);
 });

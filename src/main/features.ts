@@ -91,9 +91,17 @@ const isOn = ({ device: unit }: Unit, port: PortIndex): boolean | undefined =>
 
 /** One whose bursts a capture's files are to hold goes on until the capture ends. */
 function turn(unit: Unit, port: PortIndex, on: boolean): boolean {
-  if (on || !isRecording(unit)) return device.microburstEnable(unit.device, port, on);
-  lend(unit, [port]);
-  return true;
+  if (!on && isRecording(unit)) {
+    lend(unit, [port]);
+    return true;
+  }
+  const taken = device.microburstEnable(unit.device, port, on);
+  const ports = lentPorts(unit);
+  // Somebody has chosen it: it outlives the capture, also one that is killed.
+  if (taken && on && ports.includes(port)) {
+    lent.leave(unit.info.mac, { ports: ports.filter((each) => each !== port) });
+  }
+  return taken;
 }
 
 const isRecording = ({ ownCapture }: Unit) => ownCapture?.mbOn === true;
