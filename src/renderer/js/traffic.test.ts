@@ -30,6 +30,19 @@ it("goes on by the speed it knows while the unit does not tell it", () => {
   traffic.take(reading(1, bank(0, 0, 0, 0, 0), { speedMode: null }));
   const full = bank(81_274, 0, 81_274 * 1518, 0, 0);
   expect(traffic.take(reading(2, full, { speedMode: null }))?.[0].load).toBeCloseTo(100, 2);
+
+  const copper = (speed: number) =>
+    ({
+      speedMode: null,
+      rj45: [
+        { speed, duplex: 0 },
+        { speed, duplex: 0 },
+      ],
+    }) as Partial<Reading>;
+  const [gigabit, down] = [2, 5];
+  traffic.take(reading(3, bank(0, 0, 0, 0, 0), copper(gigabit)));
+  const half = bank(40_637, 0, 40_637 * 1518, 0, 0); // then the cable was pulled
+  expect(traffic.take(reading(4, half, copper(down)))?.[0].load).toBeCloseTo(50, 2);
 });
 
 it("believes the detector while it has news", () => {

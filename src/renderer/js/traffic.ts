@@ -1,8 +1,8 @@
 /** A port's traffic from one reading of the unit's counters to the next. */
 
 import { AROUND_A_FRAME, PORT_SLOTS } from "../../core/shared/counters.ts";
-import type { PerPort, PortIndex } from "../../core/shared/ports.ts";
-import type { Reading } from "../../core/shared/reading.ts";
+import { type PerPort, type PortIndex, RJ45_BPS } from "../../core/shared/ports.ts";
+import type { CopperLink, Reading } from "../../core/shared/reading.ts";
 import { portRateBps } from "./ui/units.ts";
 
 /** Figures further apart say nothing about now. */
@@ -66,7 +66,7 @@ function figuresOf(reading: Reading, bank: Bank): Figures {
 
 export class Traffic {
   private last: Figures | null = null;
-  /** A reading that leaves the ports' speed out says nothing new of it. */
+  /** As last told: a port that goes down has counted at the speed that it had. */
   private speed: Pick<Reading, "speedMode" | "rj45"> = {};
 
   /** As of the last reading that held counters. */
@@ -74,12 +74,19 @@ export class Traffic {
     return this.last?.bank ?? null;
   }
 
+  private learnSpeed({ speedMode, rj45 }: Reading): void {
+    const before = this.speed.rj45;
+    const copper = (port: PortIndex, told: PerPort<CopperLink>) =>
+      told[port].speed in RJ45_BPS ? told[port] : (before?.[port] ?? told[port]);
+    this.speed = {
+      speedMode: speedMode ?? this.speed.speedMode,
+      rj45: rj45 ? [copper(0, rj45), copper(1, rj45)] : before,
+    };
+  }
+
   /** Null for a reading that has no counters, or none that follow the last ones. */
   take(reading: Reading): PerPort<Interval> | null {
-    this.speed = {
-      speedMode: reading.speedMode ?? this.speed.speedMode,
-      rj45: reading.rj45 ?? this.speed.rj45,
-    };
+    this.learnSpeed(reading);
     if (!reading.counters) return null;
     const before = this.last;
     const now = figuresOf(reading, reading.counters);
