@@ -44,18 +44,25 @@ it("records each unbroken capture as one run, cut where frames were lost", () =>
     [300, 599, 1],
   ]);
   feed(599.5, {}); // a heartbeat says nothing
-  feed(607, own(7)); // many units are read in turn
-  feed(640, own(7)); // readings were missing: that stretch is not known
-  feed(641, idle);
-  feed(642, foreign({ dropped: [900, null] })); // another program's own count begins
-  feed(643, foreign({ dropped: [901, null] }));
-  feed(644, foreign({ dropped: [990, null], statsValid: false }));
-  expect(drawn().slice(2)).toEqual([
-    [300, 607, 1],
-    [639, 640, 1],
-    [641, 642, 1],
-    [642, 643, 2],
-    [643, 644, 1],
+  feed(605, own(7)); // readings were missing: that stretch is not known
+  feed(606, idle);
+  feed(607, foreign({ dropped: [900, null] })); // another program's own count begins
+  feed(608, foreign({ dropped: [901, null] }));
+  feed(609, foreign({ dropped: [990, null], statsValid: false }));
+  expect(drawn().slice(3)).toEqual([
+    [604, 605, 1],
+    [606, 607, 1],
+    [607, 608, 2],
+    [608, 609, 1],
+  ]);
+});
+
+it("leaves no gaps where a unit among many is read every few seconds", () => {
+  for (const second of [0, 4, 8, 13, 17, 60, 64]) feed(second, own());
+  expect(drawn()).toEqual([
+    [-1, 0, 1],
+    [3, 17, 1],
+    [59, 64, 1],
   ]);
 });
 

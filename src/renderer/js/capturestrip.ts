@@ -16,8 +16,10 @@ const KEEP_S = BAND_HI[3] + 60;
 const FILES_EVERY_MS = 5000;
 /** Thousands of files take seconds to list, and computing time that a capture needs: no more than this. */
 const LISTING_SHARE = 1 / 20;
-/** A dozen units are read in turn, and a slow one seldom. Only a longer silence leaves a gap. */
-const GAP_S = 30;
+/** Readings further apart leave a gap. */
+const GAP_S = 3;
+/** A dozen units are read in turn: what comes every few seconds may be as late again, up to this. */
+const LATEST_S = 30;
 const TOUCHING_S = 0.5;
 
 /** The capture files of one name in one folder. */
@@ -48,6 +50,8 @@ interface Run extends CaptureSpan {
 /** What the last reading said. */
 interface Moment {
   readonly t: number;
+  /** How long after the one before. */
+  readonly apart: number;
   readonly capturing: boolean;
   /** It is another program that captures. */
   readonly others: boolean;
@@ -101,6 +105,7 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   const others = !mine && inMemory;
   const now: Moment = {
     t,
+    apart: before ? Math.abs(t - before.t) : 0,
     capturing: mine || others,
     others,
     running,
@@ -123,12 +128,13 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
 }
 
 function record(log: CaptureLog, before: Moment | null, now: Moment, mask: number): void {
-  const { t, others, where, drops } = now;
+  const { t, apart, others, where, drops } = now;
   const goesOn = before?.capturing ? before : null;
   const lost =
     before?.others === others && drops !== null && before.drops !== null && drops > before.drops;
   const s = lost ? STRIP_DROPS : STRIP_CLEAN;
-  const from = goesOn && Math.abs(t - goesOn.t) < GAP_S ? goesOn.t : t - 1;
+  const expected = Math.max(GAP_S, Math.min(2 * (goesOn?.apart ?? 0), LATEST_S));
+  const from = goesOn && apart < expected ? goesOn.t : t - 1;
 
   const run = log.runs.at(-1);
   const same = run?.s === s && run.others === others && run.where === where && run.mask === mask;
