@@ -23,6 +23,12 @@ export function insist<Answer>(call: () => Answer): Answer {
   return answer;
 }
 
+/** The same call, made so wherever it is called. */
+export const insisting =
+  <Args extends unknown[], Answer>(call: (...args: Args) => Answer) =>
+  (...args: Args): Answer =>
+    insist(() => call(...args));
+
 /**
  * For a question that is asked over and over. Told of each answer whether it was a refusal, it says
  * whether that has stood for so long that it counts.

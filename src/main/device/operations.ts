@@ -1,5 +1,5 @@
 import { operations } from "../../core/shared/hostoperations.ts";
-import { insist } from "../capture/refusals.ts";
+import { insist, insisting } from "../capture/refusals.ts";
 import * as detector from "./detector.ts";
 import type { Device } from "./device.ts";
 import * as eyescan from "./eyescan.ts";
@@ -20,8 +20,7 @@ const { pktgenPps, pktgenPpsSet, pktgenProfileSet, pktgenProfileGet } = pktgen;
 const { sfpDom, sfpRead, sfpModule } = sfp;
 
 /** A scan changes registers for a while: one refused call must neither end it nor leave them so. */
-const fpgaPeek: typeof registers.fpgaPeek = (...where) =>
-  insist(() => registers.fpgaPeek(...where));
+const fpgaPeek = insisting(registers.fpgaPeek);
 
 /** The Link Scope silences the capture in the mask of the unit's functions. */
 const fpgaPoke: typeof registers.fpgaPoke = (device, addr, bytes) =>

@@ -1,5 +1,5 @@
 import type { SfpDom, SfpModule } from "../../core/shared/unitrecords.ts";
-import { insist } from "../capture/refusals.ts";
+import { insisting } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import type { Device } from "./device.ts";
 
@@ -39,7 +39,7 @@ export function sfpWrite(
 }
 
 /** One refused read makes no cage empty. */
-const told: typeof sfpRead = (...where) => insist(() => sfpRead(...where));
+const told = insisting(sfpRead);
 
 export function sfpModule(device: Device, port: number): SfpModule | null {
   const page = told(device, port, PAGE_IDENTITY, 0, IDENTITY_LENGTH);

@@ -15,7 +15,7 @@ import { isGpsTime } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
-import { insist, persist } from "../capture/refusals.ts";
+import { insisting, persist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { MemoryCapture } from "../selftest.ts";
@@ -91,34 +91,34 @@ const CAPTURE_CALLS = operations<"cap", UnitEntry>({
     return handle === null ? null : manualCableTest(entry, handle, port);
   },
 
-  // One question to the library each.
-  featuresGet: insisting(capture.featuresGet, null),
-  savedFeaturesGet: insisting(capture.savedFeaturesGet, null),
+  // One question to the library each. Whoever looks would take a single refusal for its answer.
+  featuresGet: onHandle(insisting(capture.featuresGet), null),
+  savedFeaturesGet: onHandle(insisting(capture.savedFeaturesGet), null),
   // A capture's files say by it how their frames begin.
   rawFrameGet: onHandle((handle) => persist(() => capture.rawFrameGet(handle)), null),
-  portsSpeedGet: insisting(capture.portsSpeed, null),
+  portsSpeedGet: onHandle(insisting(capture.portsSpeed), null),
   identity: onHandle(
     (handle) => ({ ident: capture.identifier(handle), record: capture.typeRecordGet(handle) }),
     null,
   ),
-  cableDiag: insisting(capture.cableDiag, null),
-  pktGenStats: insisting(capture.pktGenStats, null),
-  statsV1: insisting(capture.statisticsV1, null),
-  linkStatus: insisting(capture.linkStatus, null),
-  eeeStatus: insisting(capture.eeeStatus, null),
-  antennaDelayGet: insisting(capture.antennaDelay, null),
+  cableDiag: onHandle(insisting(capture.cableDiag), null),
+  pktGenStats: onHandle(insisting(capture.pktGenStats), null),
+  statsV1: onHandle(insisting(capture.statisticsV1), null),
+  linkStatus: onHandle(insisting(capture.linkStatus), null),
+  eeeStatus: onHandle(insisting(capture.eeeStatus), null),
+  antennaDelayGet: onHandle(insisting(capture.antennaDelay), null),
 
   // One order to the library each.
-  portsSpeedSet: insisting(capture.setPortsSpeed, false),
-  typeRecordSet: insisting(capture.typeRecordSet, false),
+  portsSpeedSet: onHandle(insisting(capture.setPortsSpeed), false),
+  typeRecordSet: onHandle(insisting(capture.typeRecordSet), false),
   flashErase: onHandle(eraseFlash, false),
   startCableTest: onHandle(capture.startCableTest, false),
-  portPower: insisting(capture.setPortPower, false),
-  pktGenStartT1L: insisting(capture.pktGenStartT1L, false),
-  pktGenStart: insisting(capture.pktGenStartEx, false),
+  portPower: onHandle(insisting(capture.setPortPower), false),
+  pktGenStartT1L: onHandle(insisting(capture.pktGenStartT1L), false),
+  pktGenStart: onHandle(insisting(capture.pktGenStartEx), false),
   pktGenStop: onHandle(capture.pktGenStop, false),
-  eeeAdvertise: insisting(capture.setEeeAdvertise, false),
-  antennaDelaySet: insisting(capture.setAntennaDelay, false),
+  eeeAdvertise: onHandle(insisting(capture.setEeeAdvertise), false),
+  antennaDelaySet: onHandle(insisting(capture.setAntennaDelay), false),
   t1lTestMode: onHandle(capture.t1lTestMode, RESULT.FAILED),
 });
 
@@ -177,14 +177,6 @@ function onHandle<Args extends unknown[], Answer, None>(
     const handle = await memcapture.ddHandleOf(entry);
     return handle === null ? without : call(handle, ...args);
   };
-}
-
-/** Made again where the unit refuses it once: whoever looks or clicks would take that for its answer. */
-function insisting<Args extends unknown[], Answer, None>(
-  call: (handle: number, ...args: Args) => Answer,
-  without: None,
-) {
-  return onHandle((handle, ...args: Args) => insist(() => call(handle, ...args)), without);
 }
 
 function onCached<Answer>(

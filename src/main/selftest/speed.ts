@@ -9,7 +9,7 @@ import { BOTH, type PerPort } from "../../core/shared/ports.ts";
 import type { LinkReading } from "../../core/shared/reading.ts";
 import type { PortSpeed } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
-import { insist, persist } from "../capture/refusals.ts";
+import { persist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
@@ -167,7 +167,7 @@ export const isAtSpeed = (modes: CageModes, { oneGig }: CageSpeed): boolean =>
 /** What the module in each cage is made for; null for one that does not tell. */
 export const moduleRates = (unit: device.Device): (Rate | null)[] =>
   BOTH.map((port) => {
-    const module = insist(() => device.sfpModule(unit, port));
+    const module = device.sfpModule(unit, port);
     return module && rateOf(module);
   });
 
