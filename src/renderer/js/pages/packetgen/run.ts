@@ -14,7 +14,7 @@ import { firstPort } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";
 import { createPps } from "./pps.ts";
 import { hasShapes, isSameProfile } from "./profile.ts";
-import type { GeneratorRow, PacketGenState } from "./records.ts";
+import type { PacketGenState } from "./records.ts";
 import { overflowOf } from "./rows.ts";
 import { sendable } from "./timing.ts";
 
@@ -230,19 +230,11 @@ function follows(run: PacketGenState, now: PacketGenState): boolean {
 function sendsSame(given: PacketGenState, now: PacketGenState): boolean {
   const settings = ["gap", "count", "route", "pps", "ppsLead"] as const;
   if (settings.some((name) => given[name] !== now[name])) return false;
-  const before = sendable(given.frames);
-  const next = sendable(atPortSpeeds(now));
-  // asked at every look at a running engine: only what was edited is worth a closer one
-  const isSame = (row: GeneratorRow, place: number) => {
-    const other = next[place] ?? row;
-    const isUntouched = row === other && (!row.sfd || given.speedCur === now.speedCur);
-    return isUntouched || sentText(given, row) === sentText(now, other);
-  };
-  return before.length === next.length && before.every(isSame);
+  // What the unit has no room for is not what it sends, and takes long to compare.
+  if (overflowOf(now.frames)) return false;
+  const next = { ...now, frames: atPortSpeeds(now) };
+  return JSON.stringify(descriptorsOf(given)) === JSON.stringify(descriptorsOf(next));
 }
-
-const sentText = (now: PacketGenState, row: GeneratorRow) =>
-  JSON.stringify(descriptorsOf({ ...now, frames: [row] }));
 
 /** The old record, unless the new one says something else. */
 const unlessSame = <Fact>(old: Readonly<PerPort<Fact>>, now: Readonly<PerPort<Fact>>) =>
