@@ -134,7 +134,9 @@ test("the Link Scope may write the mask of the unit's functions, and turns no de
 test("the detectors run for a capture's records, and are off again afterwards", async () => {
   const id = await start();
   for (const microburst of [false, true]) {
-    expect(await host.cap(id, "start", { directory: home, microburst })).toEqual({ ok: true });
+    // Both may begin within one second, which the usual name would not tell apart.
+    const config = { directory: home, pattern: `${microburst}.pcapng`, microburst };
+    expect(await host.cap(id, "start", config)).toEqual({ ok: true });
     expect(await enabled()).toEqual([microburst, microburst]);
     expect(await host.cap(id, "stop")).toBe(true);
     expect(await enabled()).toEqual([false, false]);
