@@ -57,7 +57,7 @@ export function finishJitter(
   const tip = jitterDetail(jitter, oneGig);
   setTip(view.jitterEl, tip);
   const text = view.jitterEl.textContent ?? "";
-  const result: DeepResult = { text, tip, ber: berText(plot), fit, ...plot, at: Date.now() };
+  const result: DeepResult = { text, tip, ber: berText(plot, fit), fit, ...plot, at: Date.now() };
   const key = deepKey(port.link);
   // a full storage must not bring back an older scan in its place
   if (!writeStored(key, JSON.stringify(result))) writeStored(key, null);
@@ -86,7 +86,7 @@ export function restoreJitter(port: PortFindings, view: FindingsView): void {
   const lines = fit ? jitterLines({ ...fit, floor }).join("\n") : text;
   setText(view.jitterEl, `${lines} · ${new Date(at).toLocaleDateString()}`);
   setTip(view.jitterEl, tip);
-  setText(view.mBerEst, berText(result));
+  setText(view.mBerEst, berText(result, fit));
   port.jitFit = fit;
   port.bathtub = { P, a, b, Q12, open12 };
   view.bathtub.show(port.bathtub, isOneGig(port));

@@ -77,3 +77,13 @@ it("reads the voltage margin off the columns", () => {
     undefined,
   );
 });
+
+it("tells no error rate below the limit where no voltage is left", () => {
+  const ber = (inVoltage: readonly DeepPoint[]) => {
+    const columns = inVoltage.map((look) => ({ ...look, ax: "v" as const }));
+    const jitter = fitJitter([...looks(20, 1.6, true), ...columns], false, 65);
+    return jitter && jitterFigures(jitter.plot, jitter.fit, false).ber.text;
+  };
+  expect(ber(looks(20, 2, true))).toBe("< 1e-12 (802.3 limit)");
+  expect(ber(looks(20, 6, true))).toBe("> 1e-12");
+});

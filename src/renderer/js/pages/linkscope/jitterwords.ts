@@ -34,10 +34,14 @@ export interface JitterFigures {
   readonly rj: Figure;
 }
 
-/** Errors begin where the opening is used up; below what Ethernet asks no figure is given. */
-export function berText({ a, b }: BathtubPlot): string {
+/**
+ * Errors begin where the opening is used up; below what Ethernet asks no figure is given. An eye that is
+ * open in time alone does not keep that limit.
+ */
+export function berText({ a, b }: BathtubPlot, fit?: JitterFit | null): string {
   const closed = b < 0 ? a / -b : Number.POSITIVE_INFINITY;
-  return closed > Q12 ? t("< 1e-12 (802.3 limit)") : `~${errorRate(berOfQ(closed))}`;
+  if (closed <= Q12) return `~${errorRate(berOfQ(closed))}`;
+  return fit?.vMargin === 0 ? "> 1e-12" : t("< 1e-12 (802.3 limit)");
 }
 
 function rjText(rj: number, floor: number): string {
@@ -45,16 +49,12 @@ function rjText(rj: number, floor: number): string {
   return rj < 1.5 ? "< 2 ps rms" : `${fixed(rj, 1)} ps rms`;
 }
 
-export function jitterFigures(
-  plot: BathtubPlot,
-  { floor }: JitterFit,
-  oneGig: boolean,
-): JitterFigures {
+export function jitterFigures(plot: BathtubPlot, fit: JitterFit, oneGig: boolean): JitterFigures {
   const { dj, rj } = jitterOf(plot, oneGig);
   const { stepPs, rjFloor } = resolutionOf(plot, oneGig);
   const step = `${fixed(stepPs, 1)} ps`;
   return {
-    ber: { text: berText(plot), precision: t("measured to {f}", { f: errorRate(floor) }) },
+    ber: { text: berText(plot, fit), precision: t("measured to {f}", { f: errorRate(fit.floor) }) },
     dj: { text: dj < stepPs ? `< ${step}` : `${Math.round(dj)} ps`, precision: `± ${step}` },
     rj: { text: rjText(rj, rjFloor), precision: `± ${fixed(rjFloor, 1)} ps rms` },
   };
