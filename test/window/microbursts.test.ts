@@ -121,6 +121,20 @@ it("follows a flipped switch at once, and readings from before the flip change n
   ]);
 });
 
+it("says that the seconds it waits for need a newer driver, until there is one", async () => {
+  await open({ answers: { microburstEnable: () => ({ microburst: [true, false] }) } });
+  await flip(0);
+  const stream = { unsupported: true, driver: true } as const;
+  await w.push("onSample", reading(0, { at: clock + 1, stream }));
+  const old = "Needs a newer Kelvane driver on this computer.";
+  expect(await text(".sender-status")).toEqual([old]);
+  await w.push("onSample", reading(0, { at: clock + 2 })); // did not get that far
+  expect(await text(".sender-status")).toEqual([old]);
+  const answering = { bytes: 0, sections: 0, resyncs: 0 };
+  await w.push("onSample", reading(0, { at: clock + 3, stream: answering }));
+  expect(await text(".sender-status")).toEqual(["waiting for device samples"]);
+});
+
 it("flips a switch back that the unit refused", async () => {
   await open();
   w.answers.microburstEnable = () => false;

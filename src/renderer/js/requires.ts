@@ -12,6 +12,9 @@ export const REQUIRES = {
   fpgaSfp: 332,
 } as const;
 
+/** Said where the unit's firmware tells more than the driver passes on. */
+export const NEEDS_DRIVER = "Needs a newer Kelvane driver on this computer.";
+
 /** The first driver that carries a feature in every build of that version. */
 export const DRIVER_FEATURES: ReadonlyMap<string, string> = new Map([
   ["captureMetadata", "1.4.18.0"],

@@ -242,6 +242,7 @@ export function createMicrobursts(context: PageContext): Page {
         if (status) timelines[port.index]?.showState(status);
       }
       if (reading.microburst) signal.busy = ports.some(({ watching }) => watching);
+      if (reading.stream) senders.takeStream(reading.stream);
       if (reading.senders?.length) senders.ingest(reading.senders);
     },
 

@@ -273,14 +273,20 @@ it.each([
   },
 );
 
-it("a scan on a unit that is tested says so, and leaves it alone", async () => {
+it.each([
+  [
+    "that is tested",
+    { error: "a self test is already running on this unit" },
+    "a self test is already running on this unit",
+  ],
+  ["whose driver is too old", null, "Needs a newer Kelvane driver on this computer."],
+])("a scan on a unit %s says so, and leaves it alone", async (_, answer, why) => {
   transceiver.set("0:82", 0);
-  const error = "a self test is already running on this unit";
-  answers.eyeStreamRead = { error };
+  answers.eyeStreamRead = answer;
   const scope = open(490);
   scan(scope, scope.ports[0], "quick");
   await seconds(1);
-  expect(scope.ports[0].said?.values?.e).toBe(error);
+  expect(scope.ports[0].said?.values?.e).toBe(why);
   expect(calls).toEqual([]);
 });
 

@@ -3,6 +3,7 @@
 import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { ENABLES, SILENCED } from "../../../../core/shared/scanregisters.ts";
 import { pause } from "../../pause.ts";
+import { NEEDS_DRIVER } from "../../requires.ts";
 import { EyeReader } from "./eyeframe.ts";
 import type { EyeFrame } from "./records.ts";
 import { FPGA, fpgaOf, type Scope } from "./state.ts";
@@ -46,7 +47,7 @@ export function createStream(
       const taken = await take();
       if (!taken && sections) {
         await calls.setBits(ENABLES, 0, 0, "mask peek"); // a unit that answers this is there
-        throw new Error(NO_EYE); // its driver is too old for the sections
+        throw new Error(NEEDS_DRIVER);
       }
       if (!taken?.data.length) break;
     }

@@ -1,10 +1,11 @@
 /** The card that answers who sent the bursts, and leads from there to their packets. */
 
 import { messageOf } from "../../../../core/shared/failure.ts";
-import type { SenderEntry } from "../../../../core/shared/microburst.ts";
+import type { SenderEntry, StreamState } from "../../../../core/shared/microburst.ts";
 import type { PerPort } from "../../../../core/shared/ports.ts";
 import type { ChartMark } from "../../chart/historychart.ts";
 import { t } from "../../i18n.ts";
+import { NEEDS_DRIVER } from "../../requires.ts";
 import type { PageContext } from "../../types.ts";
 import {
   card,
@@ -40,6 +41,7 @@ export function createSenders(context: PageContext, ports: Ports) {
   let markTimes: PerPort<number[]> = [[], []];
   let hoverTimes: PerPort<number[]> = [[], []];
   let silence = 0;
+  let needsDriver = false;
 
   const table = treeTable(COLUMNS, {
     pageSize: SENDERS_A_PAGE,
@@ -119,7 +121,7 @@ export function createSenders(context: PageContext, ports: Ports) {
     rows = senderLines(fold.folds.qualify(), ports, parseFilter(filter.value), minFlat);
     table.setRows(rows);
     refreshSelection();
-    setText(status, statusText(fold));
+    setText(status, needsDriver ? t(NEEDS_DRIVER) : statusText(fold));
     setTip(status, status.textContent ?? "");
   }
 
@@ -174,6 +176,14 @@ export function createSenders(context: PageContext, ports: Ports) {
 
     ingest(seconds: readonly SenderEntry[]): void {
       for (const second of seconds) store.ingestSecond(second);
+      refreshSenders();
+    },
+
+    /** No seconds come past a driver that is too old for them. */
+    takeStream(stream: StreamState): void {
+      const isOld = "driver" in stream;
+      if (isOld === needsDriver) return;
+      needsDriver = isOld;
       refreshSenders();
     },
 
