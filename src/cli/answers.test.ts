@@ -3,13 +3,16 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import { simFail, simSet, simUnplug, useScenario } from "../../sim/control.ts";
+import * as capturelock from "../core/capturelock.ts";
+import { messageOf } from "../core/shared/failure.ts";
 import { failed, refuse } from "./answers.ts";
-import { run, TAP } from "./testing.ts";
+import { lines, run, TAP } from "./testing.ts";
 import { pick } from "./units.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kelvane-answers-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 beforeEach(() => useScenario({}));
+const MAC = TAP.split(" ").at(-1) ?? "";
 
 test.each([
   ["speedmode set 1g", "Set10GSpeedMode", -5, "this device has no speed mode (10G family only)"],
@@ -20,6 +23,45 @@ test.each([
 ])("%s, answered by %s with %i", async (line, call, code, text) => {
   simFail("tap", call, code);
   expect(await run(line)).toEqual({ code: 1, output: `${TAP}: ${text}\n` });
+});
+
+test.each([
+  ["statistics", "GetStatistics"],
+  ["portstatus", "GetLinkStatus"],
+  ["sfp", "GetLinkStatus"],
+  ["sfp", "GetDeviceCapabilitiesEx"],
+  ["timing", "GetTimingStatus"],
+  ["capture", "DiskDumpGetStatus"],
+  ["power", "PowerMonitorGet"],
+  ["tunnel endpoint 10.0.0.5", "SetTunnelEndpoint"],
+  ["tunnel endpoint 10.0.0.5", "GetTunnelEndpoint"],
+  ["rawframe on", "SetRawFrame"],
+])("%s bears one refusal of %s, and tells of one that stands", async (line, call) => {
+  simFail("tap", call, -1);
+  expect(await run(line)).toMatchObject({ code: 0 });
+  simFail("tap", call, -1, -1);
+  const told = await run(line).then(({ output }) => output, messageOf);
+  expect(told).toMatch(/the device (did not answer|refused)/);
+});
+
+test.each([
+  ["tunnel endpoint 10.0.0.5", "GetDeviceFeatures", "tunnel termination needs SPAN mode"],
+  ["rawframe on", "GetRawFrame", "a capture is running"],
+  ["rawframe on", "GetCaptureState", "a capture is running"],
+  ["rawframe on", "GetDeviceMAC", "a capture is running"],
+])("%s switches nothing by a guess when %s is refused", async (line, call, why) => {
+  await run("features set --inline");
+  const settings = async () => [await lines("tunnel show"), await lines("rawframe")];
+  const before = await settings();
+  capturelock.take(MAC);
+  simFail("tap", call, -1);
+  expect(await run(line)).toEqual({ code: 1, output: expect.stringContaining(why) });
+  capturelock.release(MAC);
+
+  simFail("tap", call, -1, -1);
+  await expect(run(line)).rejects.toThrow(/^the device did not answer for its /);
+  simFail("tap", call, 0, 0);
+  expect(await settings()).toEqual(before);
 });
 
 test("of a unit that was pulled nothing else is said", async () => {

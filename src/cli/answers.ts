@@ -44,6 +44,10 @@ export function obstacleOf({ handle, mac }: UnitDescription): string | undefined
 export function refuse(unit: UnitDescription, noun: string): Answer {
   const obstacle = obstacleOf(unit);
   if (obstacle) return failed(unit, obstacle);
+  // One that does not say what it can do would seem to have nothing.
+  if (capture.capabilities(unit.handle) === 0n) {
+    return failed(unit, "the device did not answer for its capabilities");
+  }
   const reason = `this device has no ${noun}`;
   return { ...brief(unit, reason, { supported: false, reason }), failed: true };
 }
@@ -58,7 +62,11 @@ export function failed(unit: UnitDescription, what: string): Answer {
 export function duringCapture(unit: UnitDescription): Answer | null {
   const why =
     "a capture is running, whose file says at its start whether frames have a preamble and an FCS - stop it first";
-  return isCaptured(unit.mac, unit.handle) ? failed(unit, why) : null;
+  // A unit that does not tell its MAC or its capture would count as free.
+  if (unit.mac === null) return unanswered(unit, " for its MAC");
+  const ask = () => capture.captureState(unit.handle);
+  const toDisk = told(unit, "its capture", ask)?.kind === "disk";
+  return toDisk || isCaptured(unit.mac, unit.handle) ? failed(unit, why) : null;
 }
 
 /**

@@ -1,6 +1,7 @@
 /** Commands that read one record of a unit and print it field by field. */
 
 import { BOTH, type PerPort } from "../core/shared/ports.ts";
+import { insist } from "../main/capture/refusals.ts";
 import * as capture from "../main/capture.ts";
 import { refuse, report, unanswered } from "./answers.ts";
 import { letter, portOf } from "./args.ts";
@@ -81,9 +82,9 @@ async function run(reader: StructureReader, { opts }: Call): Promise<Answer> {
   if (reader.needs && !reader.needs.some((key) => has(unit, key))) {
     return refuse(unit, reader.noun);
   }
-  const record = reader.read?.(unit.handle);
+  const record = insist(() => reader.read?.(unit.handle));
   if (record) return report(unit, render(reader.vocabulary, record), record);
-  const all = reader.readPorts?.(unit.handle) ?? [null, null];
+  const all = insist(() => reader.readPorts?.(unit.handle)) ?? [null, null];
   const ports = (opts.has("port") ? [portOf(opts)] : BOTH).map((port) => ({
     port: letter(port),
     record: all[port],

@@ -11,15 +11,16 @@ import { pick, type UnitDescription } from "../units.ts";
 async function rawframe({ opts, words: [word = "show"] }: Call): Promise<Answer> {
   const noun = "raw frame capture";
   const unit = await pick(opts);
+  const ask = () => capture.rawFrameGet(unit.handle);
   if (word === "on" || word === "off") {
     const on = word === "on";
-    const refusal = capture.rawFrameGet(unit.handle) === !on && duringCapture(unit);
+    const refusal = told(unit, "its raw frames", ask) === !on && duringCapture(unit);
     if (refusal) return refusal;
-    if (!capture.rawFrameSet(unit.handle, on)) return undone(unit, noun);
+    if (!insist(() => capture.rawFrameSet(unit.handle, on))) return undone(unit, noun);
   } else if (word !== "show") {
     return die("rawframe: show, on or off");
   }
-  const rawFrame = insist(() => capture.rawFrameGet(unit.handle));
+  const rawFrame = insist(ask);
   if (rawFrame === null) return undone(unit, noun);
   const state = rawFrame ? "on (preamble and FCS kept, until changed or power-cycled)" : "off";
   return report(unit, [`Raw frame capture : ${state}`], { rawFrame });

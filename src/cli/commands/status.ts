@@ -4,7 +4,7 @@ import { DROPPED_SLOT, PORT_SLOTS } from "../../core/shared/counters.ts";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
 import { BOTH, RJ45_SPEED } from "../../core/shared/ports.ts";
 import { fpgaText } from "../../core/shared/versions.ts";
-import { wasRefused } from "../../main/capture/refusals.ts";
+import { insist, wasRefused } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { ControlDevice } from "../../main/device/driver/control.ts";
 import {
@@ -90,7 +90,7 @@ function capability({ key, bit, label, description }: CapabilityEntry): Capabili
 
 async function portstatus({ opts }: Call): Promise<Answer> {
   const unit = await pick(opts);
-  const status = capture.linkStatus(unit.handle);
+  const status = insist(() => capture.linkStatus(unit.handle));
   if (!status) return unanswered(unit, " for its link status");
   const ports = status.rj45?.map(copperPort) ?? (status.sfp && cages(unit.handle, status.sfp));
   if (!ports) return refuse(unit, "port status");
@@ -114,7 +114,7 @@ function copperPort(status: capture.Rj45Port, index: number) {
 
 function cages(handle: number, status: readonly capture.SfpPort[]) {
   // Asked once for both cages: the answer of a cage that does not tell its own rate.
-  const both = capture.speedMode10GAll(handle);
+  const both = insist(() => capture.speedMode10GAll(handle));
   return status.map(({ present, linkValid, linkUp }, index) => {
     const port = letter(index);
     const own = capture.speedMode10G(handle, index);
@@ -131,7 +131,9 @@ function cages(handle: number, status: readonly capture.SfpPort[]) {
 
 async function statistics({ opts }: Call): Promise<Answer> {
   const unit = await pick(opts);
-  const bank = new ControlDevice().counters(unit.handle);
+  const ask = () => new ControlDevice().counters(unit.handle);
+  // Each model's reader is tried in turn, and the last one's code hides that the other was refused.
+  const bank = ask() ?? ask();
   if (!bank) return unanswered(unit, " for its statistics");
   const { counters, dropped: softwareDropped } = bank;
   const at = (slot: number) => counters[slot] ?? 0;

@@ -6,7 +6,7 @@ import { switchedOff } from "../../core/tunnel/endpoint.ts";
 import { NEEDS_SPAN, watchedElsewhere } from "../../core/tunnelend.ts";
 import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
-import { failed, report, undone } from "../answers.ts";
+import { failed, report, told, undone } from "../answers.ts";
 import { die, given, hexBytes, inRange, letter, type Options, portOf } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { pick, type UnitDescription } from "../units.ts";
@@ -50,16 +50,17 @@ function setEndpoint(
   const address = on ? addressOf(text) : [0, 0, 0, 0];
   if (!address) return die(`${text} is not an IPv4 address`);
   const vlan = inRange(opts, "vlan", 0, 4094) ?? 0;
-  if (on && capture.featuresGet(unit.handle)?.InlineMode === 1) return failed(unit, NEEDS_SPAN);
+  const features = on ? told(unit, "its features", () => capture.featuresGet(unit.handle)) : null;
+  if (features?.InlineMode === 1) return failed(unit, NEEDS_SPAN);
   const note = switchedOff[port];
-  const runs = () => capture.tunnelEndpointGet(unit.handle, port)?.enabled;
+  const runs = () => capture.tunnelEndpointGet(unit.handle, port)?.enabled ?? null;
   if (on) note.remove(unit.mac);
   else if (watchedElsewhere(unit.mac) && insist(runs)) note.leave(unit.mac, {});
-  const set = capture.tunnelEndpointSet(unit.handle, port, on, address, vlan);
+  const set = insist(() => capture.tunnelEndpointSet(unit.handle, port, on, address, vlan));
   if (!set) note.remove(unit.mac);
   if (set === null) return noTunnel(unit);
   // One that cannot run the endpoint takes the call all the same.
-  return set && (!on || runs() !== false)
+  return set && (!on || told(unit, "its endpoint", runs) !== false)
     ? show(unit, [port])
     : failed(unit, "the device refused the tunnel endpoint");
 }
