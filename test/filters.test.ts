@@ -101,3 +101,27 @@ it("a capture holds the frames of one address alone, and then those with one tex
   await set(PATTERN);
   expect(new Set(await captured("tcp.port"))).toEqual(new Set(["40000,22", "22,40000"]));
 });
+
+it("either side: a capture holds both directions, of the address that was typed last", async () => {
+  const { page } = manager;
+  await click(".tab.unit::-p-text(Heron+)");
+  const source = `${FIELDS} .filter-field:has([type=text][aria-label="Source IP"])`;
+  await page.waitForSelector(source);
+  await page.select(`${source} select:has([value=or])`, "or");
+  await page.type(`${source} [type=text]`, "10.0.0.5");
+  await page.keyboard.press("Tab");
+  const before = new Set(await captured("ip.src")); // which leaves alone what is not set yet
+  expect(before.size).toBeGreaterThan(2);
+  await click(`${FIELDS} .filter-foot .toggle`);
+  await set(FIELDS);
+  const server = "10.0.0.20";
+  const talk = (client: string) => new Set([`${client}\t${server}`, `${server}\t${client}`]);
+  expect(new Set(await captured("ip.src", "ip.dst"))).toEqual(talk("10.0.0.5"));
+
+  await click(".rail-item::-p-text(Capture)");
+  await click(".rail-item::-p-text(Filters)");
+  await (await page.waitForSelector(`${source} [type=text]`))?.click({ count: 3 });
+  await page.keyboard.type("10.0.0.7");
+  await set(FIELDS);
+  expect(new Set(await captured("ip.src", "ip.dst"))).toEqual(talk("10.0.0.7"));
+});

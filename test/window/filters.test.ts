@@ -4,9 +4,20 @@ import { afterAll, afterEach, expect, it } from "vitest";
 import type { ListedDevice } from "../../src/core/shared/devices.ts";
 import { TYPE_BITS } from "../../src/core/shared/filters.ts";
 import type { CaptureStatus } from "../../src/core/shared/reading.ts";
-import type { DeviceFeatures, TypeSelection } from "../../src/core/shared/unitrecords.ts";
+import type {
+  DeviceFeatures,
+  FieldFilterRecord,
+  TypeSelection,
+} from "../../src/core/shared/unitrecords.ts";
 import { until } from "../until.ts";
-import { type Answers, closeBrowser, later, openWindow, type TestWindow } from "./harness.ts";
+import {
+  type Answers,
+  closeBrowser,
+  later,
+  openWindow,
+  press as pressKeys,
+  type TestWindow,
+} from "./harness.ts";
 import { listing, reading, unit } from "./units.ts";
 
 let w: TestWindow;
@@ -18,6 +29,10 @@ afterAll(closeBrowser);
 
 const everyType = Object.fromEntries(Object.keys(TYPE_BITS).map((name) => [name, true]));
 const blank = (length: number) => new Array(length).fill(0);
+const noFields: FieldFilterRecord = {
+  ...{ enabled: false, flags: 0, mode: 0, dstPort: 0, srcPort: 0, vlanId: 0 },
+  ...{ dstMac: blank(6), srcMac: blank(6), dstIp: blank(16), srcIp: blank(16) },
+};
 
 interface Settings {
   types: TypeSelection;
@@ -30,10 +45,6 @@ let saved: Settings;
 async function open(answers: Answers = {}, more: Partial<ListedDevice> = {}): Promise<void> {
   live = { types: everyType, features: { TransmitCrcErrors: 0, InlineMode: 1 } };
   saved = { types: everyType, features: { TransmitCrcErrors: 0, InlineMode: 0 } };
-  const field = {
-    ...{ enabled: false, flags: 0, mode: 0, dstPort: 0, srcPort: 0, vlanId: 0 },
-    ...{ dstMac: blank(6), srcMac: blank(6), dstIp: blank(16), srcIp: blank(16) },
-  };
   const pattern = { data: btoa("\0".repeat(32)), mask: 0, enabled: false };
   w = await openWindow({
     query: "page=filters",
@@ -46,8 +57,8 @@ async function open(answers: Answers = {}, more: Partial<ListedDevice> = {}): Pr
       featuresGetSaved: () => saved.features as DeviceFeatures,
       featuresSet: (_, features) => !!Object.assign(live, { features }),
       featuresSave: () => !!Object.assign(saved, { features: live.features }),
-      fieldFilterGet: () => field,
-      fieldFilterGetSaved: () => field,
+      fieldFilterGet: () => noFields,
+      fieldFilterGetSaved: () => noFields,
       dpiGet: () => pattern,
       dpiGetSaved: () => pattern,
       ...answers,
@@ -185,4 +196,57 @@ it("leaves alone what a script has set, and shows it once a capture begins", asy
   w.answers.typeFilterGet = typeFilterGet;
   await w.push("onSample", reading(0, over));
   await shows(/Multicast/, /ARP/, /VLAN/, /UDP/);
+});
+
+const FIELDS = ".card:has(.filter-field)";
+/** The rows that are on, with their values; "Set" where that waits. */
+const fieldsOn = () =>
+  w.page.$$eval(`${FIELDS} .filter-field, ${FIELDS} .dirty`, (found) =>
+    found.flatMap((row) => {
+      const [entry, on] = row.querySelectorAll("input");
+      return on?.checked ? `${entry?.ariaLabel} ${entry?.value}` : entry ? [] : row.textContent;
+    }),
+  );
+
+it("shows a value for both sides once, and any other record as it is", async () => {
+  await open();
+  const ip = (last: number) => [last, 0, 0, 10, ...blank(12)];
+  const ips = (srcIp: number, dstIp: number) => ({ srcIp: ip(srcIp), dstIp: ip(dstIp) });
+  const both = ["Source IP 10.0.0.5", "Destination IP 10.0.0.5"];
+  for (const [record, rows] of [
+    [{ flags: 0x18, mode: 2, ...ips(5, 5) }, ["Source IP 10.0.0.5"]],
+    [{ flags: 0x18, mode: 2, ...ips(5, 6) }, ["Source IP 10.0.0.5", "Destination IP 10.0.0.6"]],
+    [{ flags: 0x18, mode: 0, ...ips(5, 5) }, both],
+    // The unit compares one side alone: Set waits to have either match, but was not asked to.
+    [{ flags: 0x20, mode: 4, dstPort: 80 }, ["Destination Port 80", "Set"]],
+    [{ flags: 0x60, mode: 4, dstPort: 80, srcPort: 80 }, ["Source Port 80"]],
+  ] as const) {
+    w.answers.fieldFilterGet = w.answers.fieldFilterGetSaved = () => ({ ...noFields, ...record });
+    await w.push("onSample", reading(0, { capture: { running: true } as CaptureStatus }));
+    await w.answered();
+    expect(await fieldsOn()).toEqual(rows);
+    await w.push("onSample", reading(0, { capture: { running: false } as CaptureStatus }));
+  }
+});
+
+it("a field is on while something is typed, and by nothing that is only scrolled past", async () => {
+  await open();
+  const entry = (label: string) => `${FIELDS} input[aria-label="${label}"]:not([role])`;
+  const port = await w.page.waitForSelector(entry("Destination Port"));
+  await port?.scrollIntoView();
+  await port?.hover();
+  await w.page.mouse.wheel({ deltaY: -100 });
+  await w.page.waitForFunction((field) => (field as HTMLInputElement).value === "1", {}, port);
+  expect(await fieldsOn()).toEqual([]);
+
+  await w.page.type(entry("Source IP"), "10.0.0.5");
+  await port?.click({ count: 3 });
+  await w.page.keyboard.type("80");
+  expect(await fieldsOn()).toEqual(["Source IP 10.0.0.5", "Destination Port 80", "Set"]);
+  await w.page.select(`${FIELDS} select:has([value="6"])`, "6");
+  expect(await fieldsOn()).toEqual(["Destination Port 80", "Set"]);
+  await pressKeys(w.page, "Backspace", "Backspace");
+  expect(await fieldsOn()).toEqual(["Set"]); // the other family
+  await w.page.keyboard.type("0");
+  expect(await fieldsOn()).toEqual(["Set"]);
 });

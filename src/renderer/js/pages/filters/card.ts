@@ -44,6 +44,8 @@ export function createFilterCard(
   /** Nobody likes to be corrected while typing: marked is what Set could not read. */
   let marked: Misread[] = [];
   let unheard = false;
+  /** What a script has set may differ from how Set would write it: that alone is no change. */
+  let touched = false;
 
   const message = changeLine(signal);
   const words = el("div", { class: "spacer" }, message);
@@ -67,8 +69,9 @@ export function createFilterCard(
   const waits = () => (misread?.() ?? []).length > 0 || held.some((record) => record.differs());
 
   async function load(keepsEdits: boolean): Promise<boolean> {
-    const waiting = keepsEdits && waits();
+    const waiting = keepsEdits && touched && waits();
     const heard = await Promise.all(held.map((record) => record.load(waiting)));
+    if (!waiting && heard.every(Boolean)) touched = false;
     unheard = !told();
     paint();
     return heard.every(Boolean);
@@ -95,6 +98,7 @@ export function createFilterCard(
   }
 
   function edited(): void {
+    touched = true;
     for (const record of held) record.edited();
     paint();
   }

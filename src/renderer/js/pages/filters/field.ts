@@ -25,7 +25,7 @@ export function createFieldFilter(context: PageContext, signal: PageSignal) {
   const id = context.deviceId();
 
   const family = select(FAMILIES, 4, () => {
-    for (const { entry } of ips) entry.value = "";
+    for (const { clear } of ips) clear();
     hintFamily();
   });
   const v6 = () => family.value === "6";
@@ -48,12 +48,14 @@ export function createFieldFilter(context: PageContext, signal: PageSignal) {
     addressField("srcIp", "Source IP", FIELD_FLAGS.SRC_IP, ip, family, either.IP),
     addressField("dstIp", "Destination IP", FIELD_FLAGS.DST_IP, ip),
   ];
-  const numbers = [
+  const ports = [
     numberField("srcPort", "Source Port", FIELD_FLAGS.SRC_PORT, 65535, either.PORT),
     numberField("dstPort", "Destination Port", FIELD_FLAGS.DST_PORT, 65535),
-    numberField("vlanId", "VLAN ID", FIELD_FLAGS.VLAN_ID, 4095),
   ];
+  const vlan = numberField("vlanId", "VLAN ID", FIELD_FLAGS.VLAN_ID, 4095);
+  const pairs = { MAC: macs, IP: ips, PORT: ports };
   const addresses = [...macs, ...ips];
+  const numbers = [...ports, vlan];
   const fields = [...addresses, ...numbers];
 
   for (const { entry } of macs) entry.placeholder = "**:**:**:**:**:**";
@@ -73,15 +75,19 @@ export function createFieldFilter(context: PageContext, signal: PageSignal) {
   });
 
   function formField(): Partial<FieldFilterRecord> {
-    const flags = fields.map(({ on, flag }) => (on.checked ? flag : 0));
+    const addressed = [...readFrom(macs, either.MAC), ...readFrom(ips, either.IP)];
+    const numbered = [...readFrom(ports, either.PORT), { field: vlan, from: vlan }];
+    const flags = [...addressed, ...numbered].map(({ field, from }) =>
+      from.on.checked ? field.flag : 0,
+    );
     const modes = PAIRS.map((pair) => (either[pair].value === "or" ? EITHER_SIDE[pair] : 0));
     const filter: Partial<FieldFilterRecord> = {
       enabled: frame.enabled.checked,
       flags: together(v6() ? FIELD_FLAGS.IPV6 : 0, ...flags),
       mode: together(...modes),
     };
-    for (const { name, read } of addresses) filter[name] = read();
-    for (const { name, read } of numbers) filter[name] = read();
+    for (const { field, from } of addressed) filter[field.name] = from.read();
+    for (const { field, from } of numbered) filter[field.name] = from.read();
     return filter;
   }
 
@@ -93,6 +99,7 @@ export function createFieldFilter(context: PageContext, signal: PageSignal) {
     for (const pair of PAIRS) either[pair].value = told.mode & EITHER_SIDE[pair] ? "or" : "both";
     for (const field of addresses) field.show(told[field.name]);
     for (const field of numbers) field.show(told[field.name]);
+    for (const pair of PAIRS) if (either[pair].value === "or") showOnce(pairs[pair]);
   }
 
   const normalised = (filter: FieldFilterRecord | null) => filter && normField(filter);
@@ -110,6 +117,25 @@ export function createFieldFilter(context: PageContext, signal: PageSignal) {
 }
 
 const together = (...bits: number[]) => bits.reduce((all, bit) => all | bit, 0);
+
+interface Side {
+  readonly on: HTMLInputElement;
+  readonly entry: HTMLInputElement;
+  clear(): void;
+}
+
+/** Where either side may match, a side without a value of its own is read from the other's row. */
+function readFrom<Field extends Side>(sides: readonly Field[], either: HTMLSelectElement) {
+  const given = either.value === "or" ? sides.find(({ on }) => on.checked) : undefined;
+  return sides.map((field) => ({ field, from: field.on.checked ? field : (given ?? field) }));
+}
+
+/** A value for both sides stands in the source's row alone: the next one then replaces both. */
+function showOnce(sides: readonly Side[]): void {
+  const [source, destination] = sides;
+  const both = sides.every(({ on }) => on.checked);
+  if (both && source?.entry.value === destination?.entry.value) destination?.clear();
+}
 
 /** A kind of address: how it is typed, and what it should be where that cannot be read. */
 interface Format {
@@ -133,7 +159,6 @@ function addressField<Name extends string>(
     ...line,
     name,
     flag,
-    entry,
     read: () => (on.checked && parse(entry.value)) || new Array<number>(length).fill(0),
     show(address: readonly number[]) {
       entry.value = on.checked ? text(address) : "";
@@ -162,10 +187,23 @@ function numberField<Name extends string>(
   };
 }
 
-/** A field's words, its value, how it is compared, and its switch. */
+/** A field's words, its value, how it is compared, and its switch, which follows what is typed. */
 function fieldLine(label: string, entry: HTMLInputElement, choices: readonly HTMLElement[]) {
-  const on = toggle(null, false, () => {});
-  const row = frow(label, null, [entry, ...choices, on]);
+  const switched = toggle(null, false, () => {});
+  const on = switchInput(switched);
+  const row = frow(label, null, [entry, ...choices, switched]);
   row.classList.add("filter-field");
-  return { row, on: switchInput(on) };
+  entry.addEventListener("input", () => {
+    if (document.activeElement !== entry) return; // the wheel turns numbers that are scrolled past
+    on.checked = entry.value.trim() !== "" && !(entry.valueAsNumber < 1);
+  });
+  return {
+    row,
+    on,
+    entry,
+    clear() {
+      on.checked = false;
+      entry.value = entry.defaultValue;
+    },
+  };
 }
