@@ -23,12 +23,14 @@ const unit = vi.hoisted(() => ({
   kind: undefined as string | undefined,
   said: [] as string[],
   ring: 0x91,
-  beforeStart: () => {},
+  /** Told what is about to be done. */
+  before: (_what: string) => {},
 }));
 
 vi.mock("../main/device/index.ts", () => ({
   fpgaPeek: () => [unit.ring],
   fpgaPoke(_device: unknown, address: number, [value = 0]: number[]) {
+    unit.before("flush");
     unit.said.push(`poke ${address.toString(16)} ${value.toString(16)}`);
     return true;
   },
@@ -39,13 +41,14 @@ vi.mock("../main/capture.ts", () => ({
   captureState: () => (unit.kind ? { kind: unit.kind } : null),
   ddStatus: () => ({ running: false }),
   memStart(handle: number) {
-    unit.beforeStart();
+    unit.before("start");
     const armed = handle === unit.handle && !unit.running;
     unit.said.push(`start ${handle} ${armed}`);
     unit.running ||= armed;
     return armed;
   },
   memStop(handle: number) {
+    unit.before("stop");
     unit.said.push(`stop ${handle}`);
     unit.running &&= handle !== unit.handle;
     return handle === unit.handle;
@@ -241,17 +244,23 @@ test("a background capture is this program's own while it starts and while it en
   expect([unit.running, memcapture.ownsCapture(MAC, one)]).toEqual([false, false]);
 });
 
-test("a capture that another program began in the meantime runs on", async () => {
-  const one = entry(0);
+test.each([
+  ["flush", 0, FLUSH],
+  ["start", 0, [...FLUSH, "start 0 false"]],
+  // The handle is stale: what runs under the new one is the other program's.
+  ["stop", 9, [...FLUSH, "start 9 false", "stop 9"]],
+])("what another program begins before the %s is left alone", async (moment, handle, said) => {
+  const one = entry(handle);
   const kills: (() => Promise<void>)[] = [];
-  unit.beforeStart = () => {
+  unit.before = (what) => {
+    if (what !== moment || kills.length > 0) return;
     kills.push(otherProgram());
     unit.running = true;
-    unit.beforeStart = () => {};
   };
   expect(await memcapture.memStart(one, { preemptible: true })).toBe(false);
-  expect(unit.said).toEqual([...FLUSH, "start 0 false"]);
+  expect([unit.said, unit.running]).toEqual([said, true]);
   expect(one.memRefused).toBe("another program is capturing from this Kelvane");
+  unit.before = () => {};
   await kills[0]?.();
 });
 

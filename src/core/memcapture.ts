@@ -124,7 +124,7 @@ export function memStart(
       // It runs for a while before it is empty: nobody may take it for another program's meanwhile.
       unit.memPreemptible = true;
       try {
-        armed = !lock.heldElsewhere(mac) && (await memStartOwned(unit));
+        armed = await memStartOwned(unit);
       } finally {
         unit.memPreemptible = armed;
       }
@@ -148,20 +148,27 @@ export function memStart(
 
 async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   const handle = await ddHandleOf(unit);
-  // The flush would throw away frames on their way to another capture's file.
-  if (handle !== null && capturesToDisk(handle)) return false;
-  if (!ringFlush(unit)) return false;
+  if (!clearRing(unit, handle)) return false;
   if (handle !== null && capture.memStart(handle)) return emptied(unit, handle);
 
-  // Without the lock, another program may have begun its capture since.
-  if (lock.heldElsewhere(unit.info.mac)) return false;
+  if (isTaken(unit)) return false;
   // The handle is stale, or an old capture still runs.
   if (handle !== null) capture.memStop(handle);
   const fresh = await renewHandle(unit);
-  if (fresh === null) return false;
-  capture.memStop(fresh);
   // The unit may have been long in showing its handle.
-  return ringFlush(unit) && capture.memStart(fresh) && emptied(unit, fresh);
+  if (fresh === null || isTaken(unit)) return false;
+  capture.memStop(fresh);
+  return clearRing(unit, fresh) && capture.memStart(fresh) && emptied(unit, fresh);
+}
+
+/** Without the lock, another program may begin its capture at any moment. */
+const isTaken = ({ info }: CaptureUnit) => lock.heldElsewhere(info.mac);
+
+/** Answers whether a capture can begin. */
+function clearRing(unit: CaptureUnit, handle: number | null): boolean {
+  // The flush would throw away frames on their way to another capture's file.
+  if (handle !== null && capturesToDisk(handle)) return false;
+  return !isTaken(unit) && ringFlush(unit) && !isTaken(unit);
 }
 
 async function emptied(unit: CaptureUnit, handle: number): Promise<true> {

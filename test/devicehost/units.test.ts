@@ -150,6 +150,19 @@ test("beside a capture, a script's cut stays and a killed program's is cleared",
   expect(cutNotes[1].find(TAP)).toBeNull();
 });
 
+test("a cut that a script sets as soon as a unit is back stays", async () => {
+  start("tap", "gen");
+  await listed(TAP, GENERATOR);
+  simUnplug("tap");
+  await listed(GENERATOR);
+  host.readings.length = 0;
+  simPlug("tap");
+  simSet("tap", "reg.0188", "01");
+  await listed(GENERATOR, TAP);
+  await soon(() => expect(host.lastReading(host.idOf(TAP))?.captureState).toBeDefined());
+  expect(simGet("tap", "reg.0188")).toBe("01");
+});
+
 test("an endpoint that a script has switched off stays off, until it is asked for here", async () => {
   vi.stubEnv("HOME", folder);
   start("tap");

@@ -187,6 +187,12 @@ async function disarm(run: Run): Promise<void> {
 
 const ANNOUNCE_MS = 30_000;
 
+/**
+ * Recordings follow one another. A watch that began between two of them would empty the ring under the
+ * next one, and switch the detectors that are being set there.
+ */
+const FREE_MS = 3000;
+
 async function tick(run: Run): Promise<void> {
   const { unit, paused } = run;
   // What a closing program has given back stays so.
@@ -194,8 +200,12 @@ async function tick(run: Run): Promise<void> {
   if (isTaken(run)) paused.add(wording("another program"));
   else paused.delete("another program");
 
-  if (paused.size > 0) await unwatch(run);
-  else await watch(run);
+  if (paused.size > 0) {
+    run.takenAt = performance.now();
+    await unwatch(run);
+  } else if (run.watching || performance.now() - run.takenAt >= FREE_MS) {
+    await watch(run);
+  }
   // The timer was stopped while this waited for the stream.
   if (!run.timer || generatorIsTaken(run)) return;
   const behind = run.ports.filter(isLeftBehind);
@@ -260,7 +270,8 @@ async function watch(run: Run): Promise<void> {
   }
   for (let read = 0; read < READS_PER_TICK; read++) {
     const bytes = memcapture.memRead(unit);
-    if (!bytes) run.watching = false;
+    // A short recording may be over before the next tick.
+    if (!bytes) Object.assign(run, { watching: false, takenAt: performance.now() });
     if (!bytes?.length) return;
     run.reader(bytes, (frame) => onFrame(run, withoutPreamble(frame)));
   }

@@ -9,6 +9,8 @@ import { until } from "../../../test/until.ts";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
 import * as testlock from "../basics/testlock.ts";
+import { noteDetector } from "../detectornotes.ts";
+import { detectorsOff } from "../keepdetectors.ts";
 import { blockReader } from "../memcapture/blockreader.ts";
 import * as memcapture from "../memcapture.ts";
 import type { EndpointConfig, TunnelPortStatus } from "../shared/tunnel.ts";
@@ -395,7 +397,22 @@ test("an endpoint that is set during a capture leaves it alone", async () => {
   await until(() => memcapture.memRead(unit)?.length);
   await memcapture.memStop(unit);
   tunnelend.resume(unit, "memory capture");
+  // And it leaves room for the next one.
+  const resumed = performance.now();
   await until(() => tunnelend.status(unit)?.watching);
+  expect(performance.now() - resumed).toBeGreaterThan(2000);
+});
+
+test("the detectors that the stream's start turns on count as off, and a script's choice stands", async () => {
+  await open(450);
+  const isOn = (port: number) => device.microburst(unit.device, port, false)?.enabled;
+  await set({ enabled: true, ip: ENDPOINT_IP });
+  await until(() => isOn(0));
+  expect(detectorsOff(unit)).toEqual([0, 1]);
+  capture.microburstEnable(unit.ddHandle ?? -1, 0, true);
+  noteDetector(unit.info.mac, 0, true);
+  await until(() => tunnelend.status(unit)?.watching);
+  expect([isOn(0), isOn(1)]).toEqual([true, false]);
 });
 
 test("a stream that will not arm is told, and tried again", async () => {

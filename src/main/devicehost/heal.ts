@@ -42,22 +42,24 @@ function releaseRing(entry: UnitEntry): void {
   }
 }
 
+/** The units whose stages this process has looked at, by MAC. */
+const known = new Set<string | null>();
+
 /**
  * Tunnel termination arms the stage again when it is still wanted. What has no note may be a script's:
- * while somebody captures, it stays.
+ * it stays while somebody captures, and in a unit that is back, which has lost whatever was older.
  */
 async function endTunnelCuts(entry: UnitEntry): Promise<void> {
   clearTunnelCuts(entry);
   const { mac } = entry.info;
-  const found = hwAble(entry) ? BOTH.filter((port) => cutControl(entry, port) !== 0) : [];
+  if (!hwAble(entry) || known.has(mac)) return;
+  if (mac !== null) known.add(mac);
+  const found = BOTH.filter((port) => cutControl(entry, port) !== 0);
   if (found.length === 0) return;
   const handle = await memcapture.ddHandleOf(entry);
   if (handle !== null && memcapture.isCaptured(mac, handle)) return;
   // By now the window may have asked for one.
-  clearTunnelCuts(
-    entry,
-    found.filter((port) => !cutNotes[port].find(mac)),
-  );
+  clearTunnelCuts(entry, (port) => found.includes(port) && !cutNotes[port].find(mac));
 }
 
 /** Undefined while the unit refuses to tell. */
@@ -67,14 +69,15 @@ const cutControl = ({ device: unit }: UnitEntry, port: PortIndex) =>
 /** Unless told which, those that this program's service has armed, or that of one that was killed. */
 export function clearTunnelCuts(
   entry: UnitEntry,
-  ports: readonly PortIndex[] = BOTH.filter((port) => cutNotes[port].find(entry.info.mac)),
+  isLeft = (port: PortIndex) => cutNotes[port].find(entry.info.mac) !== null,
 ): void {
   const { device: unit, info } = entry;
   if (!hwAble(entry) || tunnelend.watchedElsewhere(info.mac)) return;
-  for (const port of ports) {
+  for (const port of BOTH.filter(isLeft)) {
     const base = CUT_REGISTERS[port];
     const control = cutControl(entry, port);
-    if (control && insist(() => device.fpgaPoke(unit, base, [0]))) {
+    // While the unit answered, a script may have armed it anew.
+    if (control && isLeft(port) && insist(() => device.fpgaPoke(unit, base, [0]))) {
       console.log(`[device ${info.id} was left de-tunnelling at 0x${base.toString(16)} - cleared]`);
     } else if (control !== 0) {
       continue;
