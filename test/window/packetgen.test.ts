@@ -24,6 +24,7 @@ const list = (...sizes: number[]) => JSON.stringify({ frames: sizes.map(frame) }
 async function open(options: WindowOptions = {}) {
   const answers = {
     ...{ pktgenLoad: () => true, pktgenRoute: () => true, pktgenStart: () => true },
+    featuresGet: () => ({ InlineMode: 0 }) as never,
     ...options.answers,
   };
   w = await openWindow({ query: "page=packetgenerator", ...options, answers });

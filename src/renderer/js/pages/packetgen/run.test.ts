@@ -49,8 +49,8 @@ it("a start gives the unit the list, the way out and the gap, in this order", as
   const { state, engine } = open();
   state.change({ frames: [row(60), row(60, { enabled: false })], route: 4, gap: 9, count: 6 });
   expect([await engine.start(), state.now.running]).toEqual([null, true]);
-  const start = ["pktgenLoad 1 false", "pktgenRoute 4", "pktgenPps", "pktgenStart 0 9 6"];
-  expect(calls).toEqual(["featuresGet", ...start]);
+  const start = ["pktgenLoad 1 false", "pktgenRoute 4", "pktgenPps", "featuresGet"];
+  expect(calls).toEqual(["featuresGet", ...start, "pktgenStart 0 9 6"]);
   expect(shape).toHaveBeenCalledOnce();
   await engine.stop();
   expect(state.now.running).toBe(false);
@@ -78,6 +78,23 @@ it.each([
   expect(calls.findLast((call) => call !== "pktgenStatus 0")).toContain(name);
   expect(state.now).toMatchObject({ running: false, pushing: false });
   expect(state.now.message).toMatch(why);
+});
+
+it.each([
+  [{ InlineMode: 1 }, /^The generator only runs in SPAN mode/],
+  [null, "The device did not answer."],
+])("a start during which the unit's mode becomes %o sends nothing", async (features, why) => {
+  const { state, engine } = open();
+  answers.pktgenPps = { enabled: false, leadNs: 0, aligned: false, taken: 0, missed: 0 };
+  answers.syncGet = { supported: true, mode: "auto" };
+  answers.syncSet = () => {
+    answers.featuresGet = features;
+    return { supported: true, mode: "gps" };
+  };
+  state.change({ frames: [row(60)], pps: "gps" });
+  expect(await engine.start()).toMatch(why);
+  expect(calls.slice(-2)).toEqual(["syncSet gps", "featuresGet"]);
+  expect(state.now.running).toBe(false);
 });
 
 it("starts nothing at another rate than the one shown", async () => {
@@ -122,6 +139,16 @@ it("tells what the running engine does not send yet, and nothing once that is ta
     behind({ gap: 99 }),
     behind({ running: false }),
   ]).toEqual([false, true, false, true, false]);
+});
+
+it("a reading from before the start that comes again does not end the run", async () => {
+  const { state, engine } = open();
+  const reading = { id: 7, at: 0, pktgen: { running: false, sent: 9 } };
+  engine.take(reading);
+  state.change({ frames: [row(60)] });
+  await engine.start();
+  engine.take(reading);
+  expect(state.now).toMatchObject({ running: true, sent: 0 });
 });
 
 it("a new list that stops the engine says so, and none that the unit had already", async () => {
@@ -233,6 +260,39 @@ it("a running engine follows what is typed in the shaping card, and stops before
     true,
     "The device refused the ch",
   ]);
+});
+
+it("a full link of the page's own follows a shape of the card, of which none sends more", async () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  const { state, engine } = open();
+  const sweep: Shaping = { ...NO_SHAPING, mode: "sweep" };
+  const typed = (shaping: Shaping) => ({ shaping, typedShape: shaping });
+  /** Whether the engine goes on with the changes ten seconds after its start. */
+  const goesOn = async (
+    changes: Partial<PacketGenState>,
+    { list = [row(60)], gap = 1, sent = 142_045_450 } = {},
+  ) => {
+    state.change({ frames: list, gap, route: 1, shaping: NO_SHAPING, fpga: 490, running: false });
+    await engine.start();
+    vi.advanceTimersByTime(10_000);
+    answers.pktgenStatus = { running: true, sent };
+    state.change(changes);
+    await engine.settle();
+    return state.now.running;
+  };
+  expect(await goesOn({ shaping: sweep })).toBe(false); // undone, or a file's
+  expect(await goesOn({ ...typed(sweep), frames: [row(60)] })).toBe(false);
+  expect(await goesOn({ ...typed(sweep), route: 2 })).toBe(false);
+  expect(await goesOn(typed(sweep), { gap: 156_250, sent: 10_000 })).toBe(false);
+  expect(await goesOn(typed(sweep), { list: [row(60, { gapMaxWords: 9 })] })).toBe(false);
+  expect(await goesOn(typed(sweep), { sent: 10_000 })).toBe(false); // a script's run by now
+  expect(await goesOn(typed(sweep))).toBe(true);
+
+  // bounds in words begin anew at nearly the whole link
+  state.change(typed({ ...sweep, domain: "gap", min: "2", max: "200" }));
+  await engine.settle();
+  expect(state.now.running).toBe(false);
+  vi.useRealTimers();
 });
 
 it("a page that is built anew under a running engine stops it as well before the shape goes", async () => {

@@ -9,6 +9,7 @@ import { isProfiled } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { pause } from "../../pause.ts";
 import { descriptorsOf } from "./descriptors.ts";
+import { fewestSent, isTypedForFull } from "./fulllink.ts";
 import { atPortSpeeds } from "./gaps.ts";
 import { firstPort } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";
@@ -21,6 +22,7 @@ import { sendable } from "./timing.ts";
 export const SPAN_ONLY =
   "The generator only runs in SPAN mode: disable Inline and Loopback on the Ports page first.";
 const REFUSED = "The device refused to start the generator.";
+const UNANSWERED = "The device did not answer.";
 const SILENT = "The device stopped answering. It restarts on its own - try again.";
 const STOPPED = "The generator has stopped: Start sends the new list.";
 
@@ -46,14 +48,19 @@ export function createEngine(
   let run: PacketGenState | null = null;
   /** The page as it was when it last started the engine; null where it has not. */
   let given: PacketGenState | null = null;
+  /** When the engine had begun. */
+  let begun = 0;
   /** A reading has told the ports' speeds. */
   let knowsSpeeds = false;
+  let lastReading: Reading | null = null;
 
-  async function readMode(): Promise<void> {
+  /** Answers whether the ports are not the generator's; null when the unit does not say. */
+  async function readMode(): Promise<boolean | null> {
     const features = await kelvane.featuresGet(id);
-    if (features) {
-      state.change({ inline: features.InlineMode === 1 || features.Loopback === 1 });
-    }
+    if (!features) return null;
+    const inline = features.InlineMode === 1 || features.Loopback === 1;
+    state.change({ inline });
+    return inline;
   }
 
   /** The whole list as it stands: the host writes no more of it than the unit lacks. */
@@ -97,8 +104,12 @@ export function createEngine(
     if ((await kelvane.pktgenRoute(id, route)) !== true) return t(REFUSED);
     const unaligned = await pps.apply();
     if (unaligned !== null) return unaligned;
+    // all this may have taken seconds, in which the link went live
+    const isInline = await readMode();
+    if (isInline !== false) return t(isInline ? SPAN_ONLY : UNANSWERED);
     startedPort = firstPort({ route });
     if ((await kelvane.pktgenStart(id, startedPort, gap, count)) !== true) return t(REFUSED);
+    begun = performance.now();
     run = loaded;
     given = loaded;
     state.change({ running: true, sent: 0 });
@@ -139,6 +150,36 @@ export function createEngine(
     return held !== null && !isProfiled(held);
   }
 
+  /**
+   * The page has started a full link, and its card has made the first shape for that: none sends more.
+   * What a script has put in its place meanwhile has not sent so many frames.
+   */
+  async function shapesFullLink({ shaping }: PacketGenState, now: PacketGenState) {
+    if (!given || shaping.mode !== "off" || !isTypedForFull(given, now)) return false;
+    const fewest = fewestSent(now, performance.now() - begun);
+    const status = await kelvane.pktgenStatus(id, 0);
+    return status !== null && status.sent >= fewest;
+  }
+
+  /**
+   * Before the unit gets another shape: where that could be another load than anybody meant to
+   * send, the engine stops. Answers whether the shape may change. `shown` is the page before it.
+   */
+  async function settle(shown = state.now): Promise<boolean> {
+    if (!state.now.pushing) await starting; // else it is the start that gives the shape
+    if (!(await sync())) return true; // a page that is new here does not know it yet
+    const { now } = state;
+    const before = run ?? shown;
+    const goesOn =
+      follows(before, now) || (await hasNoShape(now)) || (await shapesFullLink(before, now));
+    if (state.now.shaping !== now.shaping) return settle(before); // while the unit was asked
+    run = goesOn ? { ...before, shaping: now.shaping } : before;
+    if (goesOn) return true;
+    if ((await stop()) !== null) return false;
+    state.change({ message: t(STOPPED) });
+    return true;
+  }
+
   return {
     readMode,
     sync,
@@ -169,31 +210,18 @@ export function createEngine(
     },
 
     stop,
-
-    /**
-     * Before the unit gets another shape: where that could be another load than anybody meant to
-     * send, the engine stops. Answers whether the shape may change. `shown` is the page before it.
-     */
-    async settle(shown = state.now): Promise<boolean> {
-      if (!state.now.pushing) await starting; // else it is the start that gives the shape
-      if (!(await sync())) return true; // a page that is new here does not know it yet
-      const { now } = state;
-      run ??= shown;
-      if (follows(run, now) || (await hasNoShape(now))) {
-        run = { ...run, shaping: now.shaping };
-        return true;
-      }
-      if ((await stop()) !== null) return false;
-      state.change({ message: t(STOPPED) });
-      return true;
-    },
+    settle,
 
     /** What every reading tells, whether the page is shown or not. */
-    take({ pktgen, speedMode, links }: Reading): void {
+    take(reading: Reading): void {
+      const { pktgen, speedMode, links } = reading;
       const { speedCur, linkUp } = state.now;
+      // a page that is shown gets the last one again: the unit has told more of its engine since
+      const isNews = reading !== lastReading;
+      lastReading = reading;
       if (speedMode) knowsSpeeds = true;
       state.change({
-        ...pktgen,
+        ...(isNews && pktgen),
         fpga: context.device()?.fpga ?? 0,
         speedCur: speedMode ? unlessSame(speedCur, speedMode) : speedCur,
         linkUp: links ? unlessSame(linkUp, [links.a, links.b]) : linkUp,
