@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { simFail, simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
+import * as capture from "../../src/main/capture.ts";
 import { start as startTool } from "../program/tool.ts";
 import {
   COPPER,
@@ -105,6 +106,39 @@ describe("a capture to disk", () => {
     const told = (await host.events(id)).filter(({ source }) => source === "Capture");
     const words = ["Capture started", "Capture stopped", "Capture started", failure];
     expect(told.map(({ message }) => message)).toEqual(words);
+  });
+
+  test("with microburst records leaves the detectors as they were, however it ends", async () => {
+    start("tap");
+    await listed(TAP);
+    const id = host.idOf(TAP);
+    const handle = (await capture.handleForMac(TAP)) ?? -1;
+    const detectors = () =>
+      [0, 1].map((port) => capture.microburstStatus(handle, port, false)?.enabled);
+    const begin = async (more: object) => {
+      expect(await host.cap(id, "start", { directory: folder, ...more })).toEqual({ ok: true });
+    };
+    const second = { fileDuration: 1, filesNumber: 1, microburst: true };
+    const isOver = () =>
+      soon(() => expect(JSON.parse(simGet("tap", "state")).diskDump.CaptureIsRunning).toBe(false));
+
+    // By itself, on a unit whose reading takes longer than it may.
+    await begin({ ...second, pattern: "slow.pcapng" });
+    simSet("tap", "latency", 400);
+    await soon(() => expect(host.readings.some(({ captureEnds }) => captureEnds)).toBe(true));
+    simSet("tap", "latency", 0);
+    await soon(() => expect(detectors()).toEqual([false, false]));
+
+    // By itself, and the next one begins before any reading has told so.
+    await host.call({ kind: "feat", id, args: ["microburst", 1, true] });
+    await begin({ ...second, pattern: "first.pcapng" });
+    simFail("tap", "DiskDumpGetStatus", -1, -1);
+    await isOver();
+    await begin({ pattern: "second.pcapng" });
+    expect(detectors()).toEqual([false, true]);
+    simFail("tap", "DiskDumpGetStatus", 0, 0);
+    await soon(() => expect(host.lastReading(id)?.capture?.running).toBe(true));
+    expect(await host.cap(id, "stop")).toBe(true);
   });
 
   test("that lost its unit is told of in the log of the one that is back", async () => {

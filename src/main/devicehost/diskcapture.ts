@@ -1,6 +1,7 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
 import { join } from "node:path";
+import { setImmediate as giveWay } from "node:timers/promises";
 import { isThere } from "../../core/basics/diskquestions.ts";
 import { inOrder } from "../../core/basics/inorder.ts";
 import * as testlock from "../../core/basics/testlock.ts";
@@ -70,9 +71,11 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   // Over a half-finished capture a start fails and leaves the engine unfit for every later one.
   await capture.ddFinish(handle);
   followCapture(entry, capture.ddStatus(handle));
+  // It may have ended by itself before any reading could tell.
+  await endRecords(entry, handle);
   countAnew(entry);
   if (!insist(() => capture.ddConfigure(handle, engineConfig(config)))) {
-    endCapture(entry, handle);
+    await endCapture(entry, handle);
     return { error: wording("configuration rejected") };
   }
   // The configuration settles what the texts describe, and the start creates the first file.
@@ -88,7 +91,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
     captureBegan(entry);
     return { ok: true };
   }
-  endCapture(entry, handle);
+  await endCapture(entry, handle);
   if (started === null) return refused(entry, RING_FULL);
   const code = capture.ddStatus(handle)?.error;
   // Another program's mirror has an owner, too, and keeps no file from being written.
@@ -122,7 +125,7 @@ async function stop(entry: UnitEntry): Promise<boolean> {
   const hasEnded = handle !== null && followCapture(entry, capture.ddStatus(handle));
   const stopped = handle !== null && (await persist(() => capture.ddFinish(handle)));
   // One that could not be stopped is still ours to stop.
-  if (stopped || hasEnded || !ownOf(entry).runs) endCapture(entry, handle);
+  if (stopped || hasEnded || !ownOf(entry).runs) await endCapture(entry, handle);
   return stopped;
 }
 
@@ -131,17 +134,32 @@ export async function endOwnCapture(entry: UnitEntry): Promise<void> {
   if (entry.ownCapture?.runs) await stop(entry).catch(() => {});
 }
 
+/** For a reading that finds no capture running: one that was begun here has ended by itself. */
+export function captureOver(entry: UnitEntry): void {
+  if (!entry.ownCapture?.runs) return;
+  entry.ownCapture.runs = false;
+  // After the reading, whose time is limited. One that was begun meanwhile goes on.
+  ordered(entry, async () => {
+    if (!ownOf(entry).runs) await endCapture(entry, entry.ddHandle ?? null);
+  }).catch(() => {});
+}
+
 /** Leaves the unit as a memory capture expects it, and its stream to tunnel termination. */
-export function endCapture(entry: UnitEntry, handle: number | null): void {
-  const own = ownOf(entry);
-  own.runs = false;
-  // First: a unit that answers too slowly may break off what follows.
+async function endCapture(entry: UnitEntry, handle: number | null): Promise<void> {
+  ownOf(entry).runs = false;
   tunnelend.resume(entry, "capture");
-  if (own.mbOn && handle !== null) {
-    own.mbOn = false;
-    capture.captureMicroburstSet(handle, false);
-    features.rest(entry);
-  }
+  await endRecords(entry, handle);
+}
+
+/** The detectors that ran for them are off again, but for those that somebody watches. */
+async function endRecords(entry: UnitEntry, handle: number | null): Promise<void> {
+  const own = ownOf(entry);
+  if (!own.mbOn || handle === null) return;
+  own.mbOn = false;
+  capture.captureMicroburstSet(handle, false);
+  // A slow unit is long in each of these, and others wait.
+  await giveWay();
+  features.rest(entry);
 }
 
 /** A handle from before the unit enumerated again fails its first read. */

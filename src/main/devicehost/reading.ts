@@ -17,7 +17,7 @@ import * as features from "../features.ts";
 import { pushCaptureStats } from "./capturetexts.ts";
 import { readCounters } from "./counters.ts";
 import { readDetectors } from "./detectors.ts";
-import { endCapture } from "./diskcapture.ts";
+import { captureOver } from "./diskcapture.ts";
 import { followCapture, takeEnds } from "./diskrun.ts";
 import { due, SPEED_PERIOD_MS } from "./due.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -174,8 +174,8 @@ function readCapture(entry: UnitEntry, reading: Reading): void {
   }
   reading.capture = capture.ddStatus(handle);
   const running = reading.capture?.running ?? false;
-  const hasEnded = followCapture(entry, reading.capture);
-  if (hasEnded && entry.ownCapture?.runs) endCapture(entry, handle);
+  followCapture(entry, reading.capture);
+  if (reading.capture && !running) captureOver(entry);
   if (running && !entry.ownCapture?.runs) reading.othersCapture = true;
   const ends = takeEnds(entry);
   if (ends) reading.captureEnds = ends;

@@ -43,7 +43,8 @@ function tell(entry: UnitEntry): void {
   const testedElsewhere = testlock.heldElsewhere(entry.info.mac);
   if (entry.wasTestedElsewhere && !testedElsewhere) endSelfTest(entry);
   entry.wasTestedElsewhere = testedElsewhere;
-  if (isLeftAlone(entry) && !endedItsCapture(entry)) {
+  const isOver = endedItsCapture(entry);
+  if (isLeftAlone(entry) && !isOver) {
     postHeartbeat(entry, { slow: true });
   } else if (capture.flashWriter(entry.info.id)) {
     // The write goes through the unit's control path: not one register is touched meanwhile.
@@ -55,15 +56,16 @@ function tell(entry: UnitEntry): void {
     const speedMode = entry.info.tenG ? device.speedMode(entry.device) : null;
     postHeartbeat(entry, { links, rj45: links?.rj45, speedMode, testedElsewhere });
   } else {
-    sampleUnit(entry);
+    sampleUnit(entry, isOver);
   }
 }
 
-/** That is read and told at once: the user would wait for what nobody records. */
+/** A slow unit is asked that by itself: its user would wait long for what nobody records. */
 function endedItsCapture(entry: UnitEntry): boolean {
   const handle = entry.ddHandle ?? null;
-  if (!entry.ownCapture?.runs || handle === null) return false;
-  return due(entry, "end", END_PERIOD_MS) && capture.ddStatus(handle)?.running === false;
+  if (!entry.backoff || !entry.ownCapture?.runs || handle === null) return false;
+  const isDue = due(entry, "end", END_PERIOD_MS) || !isLeftAlone(entry);
+  return isDue && capture.ddStatus(handle)?.running === false;
 }
 
 function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {
@@ -78,11 +80,12 @@ function postHeartbeat(entry: UnitEntry, more: Partial<Reading>): void {
   post({ kind: "sample", payload });
 }
 
-function sampleUnit(entry: UnitEntry): void {
+/** With `isOver` the reading is of the unit's capture alone, which has ended. */
+function sampleUnit(entry: UnitEntry, isOver: boolean): void {
   const started = performance.now();
   const costs = new Map<string, number>();
   let lapStart = started;
-  let patienceMs = GIVE_UP_MS;
+  let patienceMs = isOver ? 0 : GIVE_UP_MS;
   const charge: Lap = (group) => {
     const now = performance.now();
     costs.set(group, (costs.get(group) ?? 0) + now - lapStart);
@@ -115,7 +118,7 @@ function sampleUnit(entry: UnitEntry): void {
   post({ kind: "sample", payload: reading });
 
   const took = Math.round(performance.now() - started);
-  if (backOff(entry, took)) console.log(slowLine(entry, reading, took, costs));
+  if (!isOver && backOff(entry, took)) console.log(slowLine(entry, reading, took, costs));
 }
 
 function slowLine(
