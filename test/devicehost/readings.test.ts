@@ -109,18 +109,37 @@ test("a speed that another program sets is told with the link that it takes down
   expect(first).toContain("1G-bits 0->2");
 });
 
+const engine = <Answer>(method: string, ...args: unknown[]) =>
+  host.call<Answer>({ kind: "dev", id: host.idOf(GENERATOR), method, args });
+
 test("a generator that was started reads so in the next reading", async () => {
   start("gen");
   await listed(GENERATOR);
   const id = host.idOf(GENERATOR);
   await soon(() => expect(host.lastReading(id)?.pktgen?.running).toBe(false));
-  const engine = (method: string, ...args: unknown[]) =>
-    host.call({ kind: "dev", id, method, args });
   expect(await engine("pktgenLoad", 0, [{ data: Buffer.alloc(60) }], true)).toBe(true);
   expect(await engine("pktgenStart", 0, 1, 0)).toBe(true);
   host.readings.length = 0;
   await soon(() => expect(host.readings.length).toBeGreaterThan(0));
   expect(host.readings[0]?.pktgen?.running).toBe(true);
+});
+
+test("no reading tells of a run that others have seen end", async () => {
+  start("gen");
+  await listed(GENERATOR);
+  const frame = { data: Buffer.alloc(60), gapWords: 15_625_000 }; // ten in a second
+  expect(await engine("pktgenLoad", 0, [frame], true)).toBe(true);
+  expect(await engine("pktgenStart", 0, 1, 15)).toBe(true);
+  const another = () => {
+    const { length } = host.readings;
+    return soon(() => expect(host.readings.length).toBeGreaterThan(length));
+  };
+  await another();
+  const status = () => engine<{ running: boolean }>("pktgenStatus", 0);
+  await soon(async () => expect(await status()).toEqual({ running: false, sent: 15 }));
+  host.readings.length = 0;
+  await another();
+  expect(host.readings.filter(({ pktgen }) => pktgen?.running)).toEqual([]);
 });
 
 test("a detector's count of bytes comes with the time at which it was taken", async () => {

@@ -127,6 +127,20 @@ it("a bound comes back by an undo in its own box alone, and not into a running g
   expect(lastArgs("pktgenStop")).toHaveLength(2);
 });
 
+it("a run that has ended does not run again when the page is opened anew", async () => {
+  await open({ stored: { [KEY]: list(60) } });
+  w.answers.pktgenStatus = () => ({ running: false, sent: 60 });
+  await w.push("onSample", reading(0, { pktgen: { running: true, sent: 7 } }));
+  await w.page.waitForSelector("::-p-text(60 frames sent)", { visible: true });
+  w.answers.pktgenStatus = () => null; // nothing newer is told
+  await openPage("Device");
+  await openPage("Packet Generator");
+  await w.answered();
+  await drawn(w.page);
+  expect(await text(".generator-status .engine")).toEqual(["Stopped60 frames sent"]);
+  expect(await text(".capture-button")).toEqual(["Start Generator"]);
+});
+
 it("frames that Wireshark wants edited join the list, and are shown taken apart", async () => {
   await open({ stored: { [KEY]: list(60) }, query: "page=logs" });
   w.answers.pktgenTakeImport = () => {

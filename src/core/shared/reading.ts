@@ -146,6 +146,7 @@ export interface Reading extends MicroburstReading {
   testedElsewhere?: boolean;
 
   tunnel?: TunnelStatus | null;
+  /** In a reading without it the generator was not asked: it does what it did. */
   pktgen?: { running: boolean; sent: number };
   inline?: boolean;
   portsOff?: PerPort<boolean>;

@@ -29,7 +29,6 @@ export type Lap = (group: "links" | "counters" | "speed" | "stream" | "capture")
 
 /** What the readings found last: it is carried until its time has come again, or compared. */
 export interface LastFound {
-  pktgen?: Reading["pktgen"] | null;
   speedMode?: PerPort<boolean>;
   /** Per port true at 1 Gb/s, false at 10 Gb/s, null when not known. */
   speed: PerPort<boolean | null>;
@@ -70,14 +69,15 @@ export function readUnit(entry: UnitEntry, lap: Lap): Reading {
 
 const GENERATOR_PERIOD_MS = 5000;
 
-/** The capture firmware has no generator, and its status register reads as running. */
+/**
+ * The capture firmware has no generator, and its status register reads as running. The answer is not
+ * carried: the window asks, too, and has seen a run end that was still under way here.
+ */
 function readGenerator(entry: UnitEntry, reading: Reading): void {
   if (entry.info.fpgaKind !== "generator") return;
-  const last = lastOf(entry);
-  if (due(entry, "generator", GENERATOR_PERIOD_MS)) {
-    last.pktgen = device.pktgenStatus(entry.device, 0);
-  }
-  if (last.pktgen) reading.pktgen = last.pktgen;
+  if (!due(entry, "generator", GENERATOR_PERIOD_MS)) return;
+  const status = device.pktgenStatus(entry.device, 0);
+  if (status) reading.pktgen = status;
 }
 
 /** What the unit does with its ports, and with the frames it captures. */

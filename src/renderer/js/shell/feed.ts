@@ -141,7 +141,8 @@ export function takeReading(reading: Reading): void {
   mark("first sample");
   const { id } = reading;
   const device = listedUnit(id);
-  shell.lastReading.set(id, reading);
+  // A page gets it again when it is opened: by then the generator may have stopped.
+  shell.lastReading.set(id, { ...reading, pktgen: undefined });
   learnPorts(reading);
   // a heartbeat says nothing but the links: a page would take the rest for gone
   if (!reading.selfTest) {
@@ -151,7 +152,7 @@ export function takeReading(reading: Reading): void {
     const pages = device ? pagesFor(id).pages : []; // a unit's first reading is theirs, too
     for (const page of pages) feedPage(page, reading);
     takeNotices(id, pages);
-    if (device && generates) learnEngine(device, pages, reading);
+    if (device && generates) learnEngine(device, pages);
     if (shell.view === "capture") shell.batch?.onSample(reading);
     if (id === shell.deviceId) followEngine();
   }
@@ -203,8 +204,8 @@ function takeNotices(id: number, pages: readonly Page[]): void {
   }
 }
 
-/** A generator's page knows first whether it sends. */
-function learnEngine(device: DeviceRecord, pages: readonly Page[], { pktgen }: Reading): void {
-  device.running = !!pages.find(isGenerator)?.anyRunning() || !!pktgen?.running;
+/** A generator's page knows whether it sends: few readings tell. */
+function learnEngine(device: DeviceRecord, pages: readonly Page[]): void {
+  device.running = !!pages.find(isGenerator)?.anyRunning();
   device.elsewhere = false;
 }
