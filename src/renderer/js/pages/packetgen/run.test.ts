@@ -141,16 +141,6 @@ it("tells what the running engine does not send yet, and nothing once that is ta
   ]).toEqual([false, true, false, true, false]);
 });
 
-it("a reading from before the start that comes again does not end the run", async () => {
-  const { state, engine } = open();
-  const reading = { id: 7, at: 0, pktgen: { running: false, sent: 9 } };
-  engine.take(reading);
-  state.change({ frames: [row(60)] });
-  await engine.start();
-  engine.take(reading);
-  expect(state.now).toMatchObject({ running: true, sent: 0 });
-});
-
 it("a new list that stops the engine says so, and none that the unit had already", async () => {
   const { state, engine } = open();
   const messageAfter = async (running: boolean) => {

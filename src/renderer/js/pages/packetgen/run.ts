@@ -52,7 +52,6 @@ export function createEngine(
   let begun = 0;
   /** A reading has told the ports' speeds. */
   let knowsSpeeds = false;
-  let lastReading: Reading | null = null;
 
   /** Answers whether the ports are not the generator's; null when the unit does not say. */
   async function readMode(): Promise<boolean | null> {
@@ -213,15 +212,11 @@ export function createEngine(
     settle,
 
     /** What every reading tells, whether the page is shown or not. */
-    take(reading: Reading): void {
-      const { pktgen, speedMode, links } = reading;
+    take({ pktgen, speedMode, links }: Reading): void {
       const { speedCur, linkUp } = state.now;
-      // a page that is shown gets the last one again: the unit has told more of its engine since
-      const isNews = reading !== lastReading;
-      lastReading = reading;
       if (speedMode) knowsSpeeds = true;
       state.change({
-        ...(isNews && pktgen),
+        ...pktgen,
         fpga: context.device()?.fpga ?? 0,
         speedCur: speedMode ? unlessSame(speedCur, speedMode) : speedCur,
         linkUp: links ? unlessSame(linkUp, [links.a, links.b]) : linkUp,
