@@ -10,6 +10,7 @@ import { captureRefusal, ddHandleOf } from "../core/memcapture.ts";
 import type { SelfTestMessage, SelfTestOptions } from "../core/shared/selftest.ts";
 import { type MemoryCapture, SelfTest, type TestedUnit } from "./selftest/engine.ts";
 import { giveBackAside } from "./selftest/leftaside.ts";
+import { chosenTests, needsCable } from "./selftest/plan.ts";
 import { run } from "./selftest/run.ts";
 
 export type { MemoryCapture };
@@ -42,16 +43,19 @@ export async function start(
 }
 
 async function begin(test: SelfTest): Promise<void> {
+  const plan = chosenTests(test);
+  test.takesUnit = plan.some(needsCable);
   const { mac } = test.entry.info;
   if (!testlock.take(mac)) throw new Error(testlock.RUNS_ALREADY);
   try {
     if (benchlock.heldElsewhere(mac)) throw new Error(benchlock.GENERATOR_TAKEN);
     const refusal = await captureRefusal(test.entry);
     if (refusal) throw new Error(refusal);
+    if (!test.takesUnit) return await run(test, plan);
     const handle = await ddHandleOf(test.entry);
     if (handle !== null) await giveBackAside({ handle, mac });
     // The unit turns its detectors on with each capture.
-    await keepDetectors(test.entry, () => run(test));
+    await keepDetectors(test.entry, () => run(test, plan));
   } finally {
     testlock.release(mac);
   }

@@ -31,8 +31,8 @@ test("a self test tells how it gets on, and the units go on telling of themselve
     host.cap(id, "memStop"),
     host.call({ kind: "dev", id, method: "setSpeedMode", args: [0, true] }),
   ];
-  const error = "a self test is already running on this unit";
-  expect(await Promise.all(asked)).toEqual([{ error }, false, false, false]);
+  const refusal = { error: "a self test is already running on this unit" };
+  expect(await Promise.all(asked)).toEqual([refusal, false, false, false]);
   await soon(() => expect(host.selfTest.at(-1)?.phase).toBe("done"));
   expect(host.selfTest).toMatchObject([
     { device: id, phase: "plan", tests: [{ id: "traffic-ab@10G" }] },
@@ -40,6 +40,9 @@ test("a self test tells how it gets on, and the units go on telling of themselve
     { device: id, phase: "test", state: "pass" },
     { device: id, phase: "done", pass: 1, fail: 0, skip: 0 },
   ]);
+  await run(id, "gps");
+  const error = 'this unit has no test "gps"';
+  await soon(() => expect(host.selfTest.at(-1)).toMatchObject({ phase: "done", error }));
   for (const unit of [id, host.idOf(TAP)]) {
     const told = host.readings.filter((reading) => reading.id === unit);
     const gaps = told.slice(1).map(({ at }, i) => at - (told[i]?.at ?? 0));

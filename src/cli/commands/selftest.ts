@@ -1,6 +1,11 @@
 import * as memcapture from "../../core/memcapture.ts";
-import type { RunEnd, SelfTestMessage, TestEnd } from "../../core/shared/selftest.ts";
-import { unitLine, unitRecord } from "../answers.ts";
+import {
+  LacksTests,
+  type RunEnd,
+  type SelfTestMessage,
+  type TestEnd,
+} from "../../core/shared/selftest.ts";
+import { refuse, unitLine, unitRecord } from "../answers.ts";
 import { die, type Options, textOf } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { ending } from "../ending.ts";
@@ -8,6 +13,7 @@ import { hold } from "../hold.ts";
 import { pick } from "../units.ts";
 
 async function selfTest({ opts, say }: Call): Promise<Answer> {
+  const only = chosen(opts);
   const unit = await pick(opts);
   const names = new Map<string, string>();
   const rounds: (Omit<TestEnd, "phase" | "ms"> & { name: string })[] = [];
@@ -31,7 +37,12 @@ async function selfTest({ opts, say }: Call): Promise<Answer> {
       for (const line of linesOf(name, message)) say(line);
     }
   };
-  await runToItsEnd(await hold(unit), chosen(opts), follow);
+  try {
+    await runToItsEnd(await hold(unit), only, follow);
+  } catch (failure) {
+    if (failure instanceof LacksTests) return refuse(unit, failure.noun);
+    throw failure;
+  }
   // An unfinished run proves nothing, whatever it had counted.
   if (!done || done.cancelled) return die("the self test was interrupted");
 
@@ -53,9 +64,11 @@ async function selfTest({ opts, say }: Call): Promise<Answer> {
   };
 }
 
-/** The tests that `--only` names; none for all. */
-const chosen = (opts: Options): string[] =>
-  (textOf(opts, "only") ?? "").split(",").flatMap((id) => id.trim() || []);
+/** The tests that `--only` names; none for all. A script's empty variable must not mean all. */
+function chosen(opts: Options): string[] {
+  const ids = (textOf(opts, "only") ?? "").split(",").flatMap((id) => id.trim() || []);
+  return opts.has("only") && ids.length === 0 ? die("--only takes the ids of tests") : ids;
+}
 
 /** Told to end, it still gives the unit its settings back. */
 async function runToItsEnd(

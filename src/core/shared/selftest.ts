@@ -50,6 +50,18 @@ export interface RunEnd {
   readonly error?: string;
 }
 
+/** None of the chosen tests is one of the unit's: it was not touched. */
+export class LacksTests extends Error {
+  /** As in "this unit has no …". */
+  readonly noun: string;
+
+  constructor(ids: readonly string[]) {
+    const noun = `test ${ids.map((id) => `"${id}"`).join(" or ")}`;
+    super(`this unit has no ${noun}`);
+    this.noun = noun;
+  }
+}
+
 export type SelfTestMessage =
   | { readonly phase: "plan"; readonly tests: readonly { id: string; name: string }[] }
   | { readonly phase: "test"; readonly id: string; readonly state: "running" }

@@ -58,6 +58,8 @@ export class SelfTest {
   /** Whether its frame generator can be driven. */
   readonly canGenerate: boolean;
 
+  /** Whether the unit is the run's own. Else it keeps its links, its settings and what it sends. */
+  takesUnit = false;
   cancelled = false;
 
   /** Both ports were found up, facing each other as far as anybody knows. */

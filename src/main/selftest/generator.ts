@@ -40,12 +40,21 @@ interface Row {
   readonly port: PortIndex;
 }
 
+/** A run that was stopped before it sent anything has nothing of the generator to give back. */
+function keepGenerator(test: SelfTest): void {
+  const { dev } = test;
+  const route = device.pktgenRouteGet(dev);
+  if (route !== null) test.onExit("generator routing", () => device.pktgenRoute(dev, route));
+  test.onExit("generator", () => device.pktgenStop(dev, 0));
+  test.onExit("generator table", () => device.pktgenEmpty(dev));
+}
+
 /**
  * Loads the frames, each with the gap that makes the generator so much slower than its datapath. None of
  * them stays in the unit: whoever starts it next would send them.
  */
 export function loadRows(test: SelfTest, rows: readonly Row[], divisor: number): boolean {
-  if (!test.hasLoaded) test.onExit("generator table", () => device.pktgenEmpty(test.dev));
+  if (!test.hasLoaded) keepGenerator(test);
   test.hasLoaded = true;
   const table = rows.map(({ data, port }) => ({
     data,

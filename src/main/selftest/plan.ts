@@ -3,6 +3,7 @@
 import { has } from "../../core/caps.ts";
 import { FPGA_DETECTOR, FPGA_PCS } from "../../core/shared/bitstreams.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
+import { LacksTests } from "../../core/shared/selftest.ts";
 import { wording } from "../../core/shared/wording.ts";
 import { describeSets } from "../frames.ts";
 import { tBandwidth } from "./bandwidth.ts";
@@ -55,7 +56,24 @@ export function planOf(test: SelfTest): PlannedTest[] {
   ];
 }
 
-const WITHOUT_CABLE = ["identity", "xadc", "clock", "gps"];
+/**
+ * All tests, unless some were chosen. The unit may lack a few of these; when it lacks every one, nothing
+ * may run in their place.
+ */
+export function chosenTests(test: SelfTest): PlannedTest[] {
+  const { only = [] } = test.options;
+  const whole = planOf(test);
+  if (only.length === 0) return whole;
+  const chosen = whole.filter(({ id }) => only.includes(id));
+  if (chosen.length === 0) throw new LacksTests(only);
+  for (const id of only) {
+    if (!chosen.some((planned) => planned.id === id)) test.warn(`this unit has no test "${id}"`);
+  }
+  return chosen;
+}
+
+/** They only ask the unit. The last one says that there is nothing to send with. */
+const WITHOUT_CABLE = ["identity", "xadc", "clock", "pcs", "gps", "traffic"];
 
 export const needsCable = ({ id }: PlannedTest): boolean => !WITHOUT_CABLE.includes(id);
 

@@ -14,7 +14,7 @@ import * as capture from "../capture.ts";
 import * as selftest from "../selftest.ts";
 import { faultsOf, runOn } from "./testing.ts";
 
-const UNITS = ["whole", "stopped", "broken", "stubborn", "tested", "busy", "pulled"];
+const UNITS = ["whole", "stopped", "broken", "stubborn", "tested", "busy", "pulled", "asked"];
 /** The only one whose firmware starts its generator on the second. */
 const ALIGNED = "aligned";
 
@@ -155,7 +155,7 @@ describe.concurrent("a unit has its settings back", () => {
 
   it("when whoever follows the run breaks it off", async () => {
     const before = obstruct(handleOf("broken"));
-    const run = runOn("broken", { only: ["identity"] }, ({ phase }) => {
+    const run = runOn("broken", { only: ["loopback"] }, ({ phase }) => {
       if (phase === "test") throw new Error("the pipe is closed");
     });
     await expect(run).rejects.toThrow("the pipe is closed");
@@ -178,12 +178,33 @@ describe.concurrent("a unit has its settings back", () => {
   it("as far as it takes them", async () => {
     const id = handleOf("stubborn");
     const before = obstruct(id);
-    const { log, done } = await runOn("stubborn", { only: ["identity"] }, ({ phase }) => {
+    const { log, done } = await runOn("stubborn", { only: ["loopback"] }, ({ phase }) => {
       if (phase === "test") simFail("stubborn", "SetPacketsTypeFilterMask", -1, -1);
     });
     expect(done?.isRestored).toBe(false);
     expect(log.at(-1)).toBe("could not restore packet type filter: the device refused it");
     expect(settingsOf(id)).toEqual({ ...before, types: 0xffff_ffff_ffff_ffffn });
+  });
+
+  it("for none was touched by a test that only asks, or that it lacks", async () => {
+    const id = handleOf("asked");
+    obstruct(id);
+    capture.pktgenLoad(id, [{ data: new Uint8Array(60) }], true);
+    capture.pktgenStart(id, 1000, 0);
+    const state = () => ({ ...settingsOf(id), sends: capture.pktgenStatus(id)?.running });
+    const before = state();
+    expect(before).toMatchObject({ features: { InlineMode: 1 }, sends: true });
+
+    const messages: SelfTestMessage[] = [];
+    const run = runOn("asked", { only: ["gps", "link"] }, (message) => messages.push(message));
+    await expect(run).rejects.toThrow('this unit has no test "gps" or "link"');
+    expect(messages).toEqual([]);
+    const { log, done } = await runOn("asked", { only: ["gps", "identity"] }, () =>
+      expect(state()).toEqual(before),
+    );
+    expect(log).toEqual(['this unit has no test "gps"']);
+    expect(done).toMatchObject({ pass: 1, fail: 0, skip: 0 });
+    expect(state()).toEqual(before);
   });
 
   it("for none was touched while another program tests it", async () => {

@@ -8,8 +8,8 @@ import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
 import { Cancelled, GONE, type SelfTest } from "./engine.ts";
 import { noteInherited } from "./phygenerator.ts";
-import { needsCable, type PlannedTest, planOf } from "./plan.ts";
-import { keepGenerator, keepSpeeds, neutralise } from "./setaside.ts";
+import type { PlannedTest } from "./plan.ts";
+import { keepSpeeds, neutralise } from "./setaside.ts";
 import { areUp, ensureSpeed, waitLink } from "./speed.ts";
 import { TestRun } from "./testrun.ts";
 
@@ -18,15 +18,14 @@ type Counts = Record<Verdict, number>;
 /** What was given back last may have taken the links down. */
 const LINKS_BACK_MS = 1500;
 
-export async function run(test: SelfTest): Promise<void> {
+export async function run(test: SelfTest, plan: readonly PlannedTest[]): Promise<void> {
   const startedAt = performance.now();
   const counts: Counts = { pass: 0, fail: 0, skip: 0 };
   let isRestored = false;
   try {
-    await keepSpeeds(test);
-    await neutralise(test);
-    keepGenerator(test);
-    const plan = await prepare(test);
+    if (test.takesUnit) await takeUnit(test);
+    test.emit({ phase: "plan", tests: plan.map(({ id, name }) => ({ id, name })) });
+    if (isWhole(test)) await ensureSpeed(test, test.topSpeed);
     let previous: PlannedTest | null = null;
     for (const planned of plan) {
       test.checkCancelled();
@@ -38,30 +37,24 @@ export async function run(test: SelfTest): Promise<void> {
   } finally {
     isRestored = await test.restore();
   }
-  await sleep(LINKS_BACK_MS);
+  if (test.takesUnit) await sleep(LINKS_BACK_MS);
   const ms = Math.round(performance.now() - startedAt);
   const restoredTo = speedsOf(test);
   test.emit({ phase: "done", ...counts, ms, cancelled: test.cancelled, restoredTo, isRestored });
 }
 
-/** Announces the tests, and brings the unit where the first one expects it. */
-async function prepare(test: SelfTest): Promise<PlannedTest[]> {
-  const { only = [] } = test.options;
-  const whole = planOf(test);
-  const chosen = whole.filter(({ id }) => only.includes(id));
-  const plan = chosen.length > 0 ? chosen : whole;
-  for (const id of only) {
-    if (!whole.some((planned) => planned.id === id)) test.warn(`this unit has no test "${id}"`);
-  }
+const isWhole = ({ options }: SelfTest): boolean => !options.only?.length;
+
+/** Sets aside what is in the way, and looks for the cable where no test does. */
+async function takeUnit(test: SelfTest): Promise<void> {
+  await keepSpeeds(test);
+  await neutralise(test);
   const { topSpeed } = test;
   if (topSpeed.kind === "10g" && topSpeed.oneGig) {
     test.warn(wording("nothing is tested at 10 Gb/s: an SFP module is made for 1 Gb/s"));
   }
   // The test that finds out may not be among them.
-  if (only.length > 0 && plan.some(needsCable)) test.loopback = await findsItself(test);
-  test.emit({ phase: "plan", tests: plan.map(({ id, name }) => ({ id, name })) });
-  if (only.length === 0) await ensureSpeed(test, topSpeed);
-  return plan;
+  if (!isWhole(test)) test.loopback = await findsItself(test);
 }
 
 /** Whether the ports see each other, which they don't while each runs at a speed of its own. */
@@ -107,7 +100,8 @@ async function stopInherited(
   previous: PlannedTest | null,
 ): Promise<void> {
   // Where there is no generator, its registers may read as if it ran.
-  if (!test.canGenerate || !device.pktgenStatus(test.dev, 0)?.running) return;
+  if (!test.takesUnit || !test.canGenerate) return;
+  if (!device.pktgenStatus(test.dev, 0)?.running) return;
   const from = previous ? ` - left by ${previous.id}` : "";
   noteInherited(r, from);
   device.pktgenStop(test.dev, 0);

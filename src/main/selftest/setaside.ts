@@ -145,12 +145,3 @@ export async function keepSpeeds(test: SelfTest): Promise<void> {
   if (entry.info.tenG) test.cages = await keep(CAGE_SPEEDS);
   else if (has(caps, CAPABILITY.speedControl)) test.offered = await keep(OFFERED);
 }
-
-/** What the tests themselves change of the generator, for the end of the run. */
-export function keepGenerator(test: SelfTest): void {
-  const { dev, canGenerate } = test;
-  if (!canGenerate) return;
-  const route = device.pktgenRouteGet(dev);
-  if (route !== null) test.onExit("generator routing", () => device.pktgenRoute(dev, route));
-  test.onExit("generator", () => device.pktgenStop(dev, 0));
-}
