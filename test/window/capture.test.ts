@@ -279,6 +279,51 @@ it("cuts a capture at the length typed, or does not start it", async () => {
   expect(features).toMatchObject({ Slicing: 1, SlicingLength: 64 });
 });
 
+it("cuts the next capture at a length typed during one, when Batch control starts it too", async () => {
+  let cutAt: number | undefined;
+  const captureStart = () => {
+    cutAt = features.SlicingLength;
+    return { ok: true } as const;
+  };
+  await open({ captureStart, captureStop: () => true });
+  await flip("Packet slicing");
+  await type("Slice length (bytes):", "64");
+  await start();
+  expect(cutAt).toBe(64);
+  await type("Slice length (bytes):", "1000");
+  await openPage("Device");
+  await w.answered();
+  expect(features.SlicingLength).toBe(64); // the one that runs
+
+  await w.page.click(".tabs > .tab:last-child");
+  await w.page.click(".batch tbody tr");
+  const click = async (button: string) => {
+    await w.page.click(`.batch-panel ::-p-text(${button})`);
+    await w.answered();
+  };
+  await click("Stop Selected");
+  takes = false;
+  await click("Start Selected"); // before any reading has told of the stop
+  expect(await text(".batch tbody tr")).toContain("ErrorThe device refused the slice length.");
+  expect(called("captureStart")).toHaveLength(1);
+  takes = true;
+  await click("Start Selected");
+  expect(cutAt).toBe(1000);
+});
+
+it("leaves another program's capture to disk cut as it is", async () => {
+  await open();
+  await flip("Packet slicing");
+  await w.answered();
+  const toDisk = { ...elsewhere, kind: "disk" } as const;
+  await w.push("onSample", reading(1, { capture: status({}), captureState: toDisk }));
+  await type("Slice length (bytes):", "64");
+  await openPage("Device");
+  await w.page.click(HEADER_BUTTON);
+  await w.answered();
+  expect(features.SlicingLength).toBe(128);
+});
+
 it("leaves as it is what the unit has not told yet", async () => {
   let silent = true;
   await open({ featuresGet: () => (silent ? null : features) });
@@ -459,6 +504,26 @@ it("says that a capture broke off, whatever page is shown", async () => {
   expect(await text(".capture-status-card .bad.subtitle")).toBe(captureEnds[0]?.failure);
   await w.page.click(".tabs > .tab:last-child");
   expect(await text(".batch tbody tr")).toContain(`Error${captureEnds[0]?.failure}`);
+});
+
+it("tells that a capture came to its own end, until the next one, and of none that was stopped", async () => {
+  await open({ captureStop: () => true }, {}, "device");
+  const dots = () =>
+    w.page.$$eval(".rail-item:not([hidden]) .dot:not([hidden])", (all) =>
+      all.map((dot) => dot.className),
+    );
+  const end = { capture: status({}), captureEnds: [{ failure: null }] };
+  await start();
+  await w.push("onSample", reading(1, end));
+  expect(await dots()).toEqual(["dot ok"]);
+  await w.page.click(HEADER_BUTTON);
+  await w.page.waitForSelector(`${HEADER_BUTTON}.running`);
+  await w.push("onSample", reading(1, { capture: status({ running: true }) }));
+  expect(await dots()).toEqual(["dot busy"]);
+  await w.page.click(HEADER_BUTTON);
+  await w.answered();
+  await w.push("onSample", reading(1, end));
+  expect(await dots()).toEqual([]);
 });
 
 it("keeps each change at once, however the program ends", async () => {

@@ -30,15 +30,24 @@ const unended = new WeakSet<DeviceRecord>();
 /** Units whose capture to disk is another program's. */
 const others = new WeakSet<DeviceRecord>();
 
+/** Units whose capture was asked to stop, until a reading tells of its end. */
+const stopped = new WeakSet<DeviceRecord>();
+
+/** Units whose last capture came to the end that its settings gave it, until their page knows. */
+const finished = new WeakSet<DeviceRecord>();
+
+/** What each unit's Capture page does before a capture, however that is started. */
+const preparations = new WeakMap<DeviceRecord, () => Promise<boolean>>();
+
 /** Why a unit's last capture was refused or broke off, until something newer is known. */
 const failures = new Map<string, string>();
 
 export const captureFailure = (unit: DeviceRecord): string | null =>
   failures.get(unitKey(unit)) ?? null;
 
-/** What the unit needed for it did not work out. */
-export function refuseCapture(unit: DeviceRecord, why: string): void {
-  failures.set(unitKey(unit), why);
+/** Before each capture `prepare` answers whether the unit took the slice length of its page. */
+export function beforeCapture(unit: DeviceRecord, prepare: () => Promise<boolean>): void {
+  preparations.set(unit, prepare);
 }
 
 /** The Manager's own capture runs on the unit. */
@@ -61,13 +70,18 @@ export function startCapture(
   listed: readonly DeviceRecord[],
 ): Promise<void> {
   return turn(unit, true, async () => {
-    const refusal = await begin(unit, config, listed);
-    if (refusal !== null) refuseCapture(unit, refusal);
+    const isPrepared = (await preparations.get(unit)?.()) ?? true;
+    const refusal = isPrepared
+      ? await begin(unit, config, listed)
+      : "The device refused the slice length.";
+    if (refusal !== null) failures.set(unitKey(unit), refusal);
     return refusal === null;
   });
 }
 
 export function stopCapture(unit: DeviceRecord): Promise<void> {
+  // its end often comes before the answer, and maybe only after the next start
+  if (unended.has(unit) || turns.get(unit)?.to) stopped.add(unit);
   return turn(
     unit,
     false,
@@ -96,7 +110,12 @@ async function turn(unit: DeviceRecord, to: boolean, ask: () => Promise<boolean>
 /** Whether the unit captures, and for whom, by a reading of it. */
 export function learnCapture(unit: DeviceRecord, reading: Reading): void {
   const { at, capture, captureState, captureEnds = [], othersCapture = false } = reading;
-  for (const { failure } of captureEnds) if (failure) failures.set(unitKey(unit), failure);
+  for (const { failure } of captureEnds) {
+    if (failure) failures.set(unitKey(unit), failure);
+    const byItself = !stopped.delete(unit) && !others.has(unit);
+    if (byItself && !failure) finished.add(unit);
+    else finished.delete(unit);
+  }
   unit.mirrored = captureState?.mirrored ?? unit.mirrored;
   if (!capture) return; // what was not answered changes nothing
   const mine = capture.running;
@@ -117,6 +136,9 @@ export function learnCapture(unit: DeviceRecord, reading: Reading): void {
   unit.running = mine || unit.elsewhere;
   if (unit.running) failures.delete(unitKey(unit));
 }
+
+/** Answers once that the unit's capture ended well, and that nobody had stopped it. */
+export const hasFinished = (unit: DeviceRecord): boolean => !unit.running && finished.delete(unit);
 
 const LOST = "The capture broke off: the Kelvane went away.";
 

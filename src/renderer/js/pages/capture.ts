@@ -4,10 +4,10 @@ import type { CaptureConfig } from "../../../core/shared/captureconfig.ts";
 import { createCapturePlan } from "../captureplan.ts";
 import { loadCaptureConfig, saveCaptureConfig } from "../diskcapture/config.ts";
 import {
+  beforeCapture,
   capturesHere,
   isOthersCapture,
   isTurning,
-  refuseCapture,
   startCapture,
   stopCapture,
 } from "../diskcapture/control.ts";
@@ -23,16 +23,19 @@ import { createStatus } from "./capture/status.ts";
 
 export function createCapture(context: PageContext): CapturePage {
   const id = context.deviceId();
-  const mac = context.device()?.mac;
+  const unit = context.device();
+  const mac = unit?.mac;
   const signal: PageSignal = { busy: false, alert: false, good: false };
   const plan = createCapturePlan();
   const files = createFiles(updatePlan);
-  const output = createOutput(context.device(), updatePlan);
+  const output = createOutput(unit, updatePlan);
   const format = createFormat(context);
   const status = createStatus(context, signal);
   const marker = createMarker(id, signal);
   void format.load(); // the header can start a capture before the page was ever shown
   format.refresh(); // and once it is shown, no late answer moves its cards
+
+  if (unit) beforeCapture(unit, format.writeLength);
 
   function updatePlan(): void {
     plan.setConfig({ ...files.plan(), ...output.read() });
@@ -66,10 +69,8 @@ export function createCapture(context: PageContext): CapturePage {
       await stopCapture(device);
       status.paint();
     } else {
-      if (await format.writeLength()) {
-        await startCapture(device, store(), context.devices());
-        void format.load(); // whether frames are raw is in no reading
-      } else refuseCapture(device, "The device refused the slice length.");
+      await startCapture(device, store(), context.devices());
+      if (capturesHere(device)) void format.load(); // whether frames are raw is in no reading
       status.show();
     }
   }
@@ -103,7 +104,8 @@ export function createCapture(context: PageContext): CapturePage {
 
     unmount() {
       store(); // with what the unit has told since
-      void format.writeLength();
+      const device = context.device();
+      if (device && !isTurning(device)) void format.writeLength(); // not into one that begins
       marker.stop();
     },
 

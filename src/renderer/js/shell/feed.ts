@@ -194,6 +194,8 @@ function takeNotices(id: number, pages: readonly Page[]): void {
     }
     if (signal.good && !shell.alerts.has(key)) {
       shell.goods.set(key, signal.goodWhy ?? "Finished, and it went well");
+    } else if (signal.busy) {
+      shell.goods.delete(key); // it is at work again
     }
     signal.alert = false;
     signal.good = false;

@@ -161,6 +161,7 @@ export function createFormat(context: PageContext) {
 
   let tellsRaw = true;
   let captured = false;
+  let capturedElsewhere = false;
   function guardFile(): void {
     rawFrames.input.disabled = captured || !tellsRaw;
     if (keepFcs) {
@@ -203,16 +204,18 @@ export function createFormat(context: PageContext) {
       if (isNews && open === 0) void load();
       if (!capture) return;
       const { kind = "none", orphan } = captureState ?? {};
-      captured = capture.running || (kind !== "none" && !orphan);
+      capturedElsewhere = !capture.running && kind !== "none" && !orphan;
+      captured = capture.running || capturedElsewhere;
       guardFile();
     },
 
     /**
      * A typed length waits for Save or a switch, but the next capture is cut as the page says. One
-     * that runs is not.
+     * that runs is not; a stop is known here before any reading tells of it.
      */
     async writeLength(): Promise<boolean> {
-      if (captured || !slicing?.input.checked || !cutsAnywhere()) return true;
+      const runs = capturedElsewhere || context.device()?.running;
+      if (runs || !slicing?.input.checked || !cutsAnywhere()) return true;
       keepSomething();
       return form.applied()?.SlicingLength === sliceLength() || apply();
     },

@@ -1,7 +1,7 @@
 /** What the capture on the unit is doing, and why the last one went wrong. */
 
 import type { CaptureStateReading, Reading } from "../../../../core/shared/reading.ts";
-import { captureFailure, capturesHere } from "../../diskcapture/control.ts";
+import { captureFailure, capturesHere, hasFinished } from "../../diskcapture/control.ts";
 import { t } from "../../i18n.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
@@ -108,6 +108,8 @@ export function createStatus(context: PageContext, signal: PageSignal) {
         alertTo("frames dropped during this capture");
       }
       for (const { failure } of reading.captureEnds ?? []) if (failure) alertTo(failure);
+      const device = context.device();
+      if (device && hasFinished(device)) signal.good = true;
       paint();
     },
 
