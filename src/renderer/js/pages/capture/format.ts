@@ -8,6 +8,7 @@ import { featureCalls } from "../../features.ts";
 import { t } from "../../i18n.ts";
 import { has, OPT } from "../../opts.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
+import { NEEDS_DRIVER } from "../../requires.ts";
 import type { PageContext } from "../../types.ts";
 import { card, cardTitle, el, frow, saveButton, setText, setTip, switchLine } from "../../ui.ts";
 import { FIXED_SLICING, OWNED, SWITCHES } from "./features.ts";
@@ -61,10 +62,7 @@ export function createFormat(context: PageContext) {
     "What the microburst detector measures, written into the file beside the frames: each second's summary, the peaks, the senders, and every burst with the senders that caused it. They sit on interfaces of their own, so the frames are untouched; the Kelvane plugin for Wireshark decodes them, and a reader that has never seen them ignores them.",
     false,
   );
-  const reason = el("div", {
-    class: "setting-note",
-    text: "Needs a newer Kelvane driver on this computer.",
-  });
+  const reason = el("div", { class: "setting-note", text: NEEDS_DRIVER });
   const save = saveButton("Save", async () => {
     keepSomething();
     return (await apply()) && (await form.keep());
