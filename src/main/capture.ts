@@ -14,6 +14,7 @@ export {
   isFlashLocked,
   releaseFlash,
 } from "./capture/flashguard.ts";
+export { lookAtCalls } from "./capture/functions.ts";
 export * from "./capture/identity.ts";
 export {
   available,
@@ -21,7 +22,6 @@ export {
   isSimulated,
   lastCode,
   loadFailure,
-  lookAtCalls,
 } from "./capture/library.ts";
 export * from "./capture/memory.ts";
 export * from "./capture/metadata.ts";

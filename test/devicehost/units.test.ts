@@ -1,10 +1,18 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { describe, expect, test, vi } from "vitest";
 import { simFail, simGet, simPlug, simSet, simUnplug, useScenario } from "../../sim/control.ts";
 import { run } from "../../src/cli/testing.ts";
 import { unitLock } from "../../src/core/basics/unitlock.ts";
 import { cutNotes } from "../../src/core/tunnel/cut.ts";
 import * as capture from "../../src/main/capture.ts";
+import type { HostMessage } from "../../src/main/devicehost/messages.ts";
 import { COPPER, folder, GENERATOR, host, listed, milestone, soon, start, TAP } from "./host.ts";
+
+/** What a unit is asked when it is found, beside its family. */
+const QUESTIONS = [
+  ...["FirmwareUpdateGetProgress", "GetDeviceCapabilitiesEx", "GetDeviceType", "GetDeviceMAC"],
+  ...["GetVersions", "GetDeviceExtraInfo", "GetPortMap", "FpgaRead"],
+];
 
 /** A scan every two seconds, and what a busy machine adds. */
 const NEXT_SCAN_MS = 3500;
@@ -61,14 +69,41 @@ describe("units that come and go", () => {
     simSet("gen", "restart", "same");
     await host.call({ kind: "dev", id: told?.id ?? 0, method: "restart" });
     await listed();
-    for (const question of [
-      ...["GetDeviceCapabilitiesEx", "GetDeviceFamily", "GetDeviceType", "GetDeviceMAC"],
-      ...["GetVersions", "GetDeviceExtraInfo", "GetPortMap", "FpgaRead"],
-    ]) {
-      simFail("gen", question, -1);
-    }
+    for (const question of ["GetDeviceFamily", ...QUESTIONS]) simFail("gen", question, -1);
     await listed(GENERATOR);
     expect(host.devices).toEqual([told]);
+  });
+
+  test("one that hangs is soon given up, and asked at once when it is plugged in anew", async () => {
+    start("tap");
+    await listed(TAP);
+    const [id, calls] = [host.idOf(TAP), (name: string) => Number(simGet("gen", `calls.${name}`))];
+    expect(await host.cap(id, "start", { directory: folder })).toEqual({ ok: true });
+    const kinds: string[] = [];
+    host.process.on("message", ({ kind }: HostMessage) => kinds.push(kind));
+    // It tells its family, and nothing else.
+    for (const question of QUESTIONS) simFail("gen", question, -1, -1);
+    simSet("gen", "latency", 2100);
+    simPlug("gen");
+    await soon(() => expect(calls("GetDeviceMAC")).toBe(1));
+    const asked = Date.now();
+    await host.call({ kind: "dev", id, method: "fpgaPeek", args: [0] });
+    await soon(() => expect(host.lastReading(id)?.at).toBeGreaterThan(asked));
+    expect(host.lastReading(id)?.capture?.running).toBe(true);
+    expect(kinds).toContain("alive");
+    // Nobody asks it to find another unit's handle.
+    simPlug("cu");
+    await soon(() => expect(host.lastReading(host.idOf(COPPER))?.capture).toBeDefined());
+    expect(["FirmwareUpdateGetProgress", "GetDeviceMAC", "GetDeviceType"].map(calls)).toEqual([
+      1, 1, 0,
+    ]);
+
+    simUnplug("gen");
+    for (const question of QUESTIONS) simFail("gen", question, -1, 0);
+    simSet("gen", "latency", 0);
+    await sleep(NEXT_SCAN_MS);
+    simPlug("gen");
+    expect(await listed(TAP, COPPER, GENERATOR)).toBeLessThan(NEXT_SCAN_MS);
   });
 
   test("a restarted unit is seen to leave and to return, also alone and under its old id", async () => {

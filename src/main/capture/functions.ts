@@ -7,6 +7,7 @@
 
 import type { LibraryHandle } from "koffi";
 import { koffi } from "../../core/basics/native.ts";
+import { RESULT } from "../../core/shared/results.ts";
 import { nativeType, type RecordName, type Value } from "./records.ts";
 
 /** The library must export these, or it is not taken. */
@@ -350,7 +351,13 @@ function bound(library: LibraryHandle, [head, ...parameters]: Signature): Native
     declared ??= library.func(name, nativeType(result), parameters.map(parameterType));
     return declared;
   };
-  return Object.assign((...args: unknown[]) => noted(call()(...args)), {
+  const synchronous = (...args: unknown[]) => {
+    onCall();
+    const started = performance.now();
+    const result = call()(...args);
+    return noted(result, performance.now() - started);
+  };
+  return Object.assign(synchronous, {
     async: (...all: unknown[]) => {
       const done = all.at(-1) as (error: Error | null, result: unknown) => void;
       call().async(...all.slice(0, -1), (error: Error | null, result: unknown) =>
@@ -360,14 +367,29 @@ function bound(library: LibraryHandle, [head, ...parameters]: Signature): Native
   });
 }
 
-/**
- * The code of the last call, for whoever has to say why a wrapper came back with nothing. There is
- * none when the library lacks the function.
- */
-export const last: { code?: unknown } = {};
+let onCall = () => {};
 
-export function noted<Result>(result: Result): Result {
+/** From now on `look` runs at each call that keeps this thread, whoever makes it. */
+export function lookAtCalls(look: () => void): void {
+  onCall = look;
+}
+
+/**
+ * The code of the last call, for whoever has to say why a wrapper came back with nothing, and how long
+ * this thread was kept for it. There is no code when the library lacks the function.
+ */
+export const last: { code?: unknown; ms: number } = { ms: 0 };
+
+/** A call that is refused after so long has run into a time-out: the unit hangs. */
+export const TIMEOUT_MS = 1000;
+
+/** How long this thread was kept by such calls in all. */
+export const timeouts = { ms: 0 };
+
+export function noted<Result>(result: Result, ms = 0): Result {
   last.code = result;
+  last.ms = ms;
+  if (result === RESULT.FAILED && ms >= TIMEOUT_MS) timeouts.ms += ms;
   return result;
 }
 

@@ -7,6 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { CapabilityEntry } from "../../core/shared/devices.ts";
 import type { PerPort } from "../../core/shared/ports.ts";
 import { macText, versionText } from "./convert.ts";
+import { timeouts } from "./functions.ts";
 import { api, fnNames } from "./library.ts";
 import { blank, recordAt } from "./records.ts";
 import { insist } from "./refusals.ts";
@@ -54,8 +55,10 @@ export async function handleForMac(mac: string): Promise<number | null> {
     return null;
   }
   for (let walk = 0; walk < WALKS; walk += 1) {
+    const before = timeouts.ms;
     const id = handleForMacSync(mac);
-    if (id !== null) {
+    // Each walk asks a unit that hangs, and all others wait meanwhile.
+    if (id !== null || timeouts.ms > before) {
       return id;
     }
     await wait(WALK_PAUSE_MS);
@@ -65,19 +68,20 @@ export async function handleForMac(mac: string): Promise<number | null> {
 
 export function handleForMacSync(mac: string): number | null {
   const wanted = mac.toLowerCase();
-  return deviceIds().find((id) => macOf(id) === wanted) ?? null;
+  const likely = toldBy.get(wanted);
+  // The others may hang.
+  const ids = deviceIds().sort((a, b) => Number(b === likely) - Number(a === likely));
+  return ids.find((id) => macOf(id) === wanted) ?? null;
 }
 
-const MASK_TRIES = 3;
+/** Which unit told each MAC last. */
+const toldBy = new Map<string, number>();
 
 /** The capability mask; 0 when the unit cannot be asked. The call has no code that tells a refusal. */
 export function capabilities(id: number): bigint {
   try {
-    let mask = 0n;
-    for (let tries = 0; mask === 0n && tries < MASK_TRIES; tries++) {
-      mask = BigInt(api()?.capabilities(id) ?? 0);
-    }
-    return mask;
+    const ask = () => BigInt(api()?.capabilities(id) ?? 0);
+    return insist(ask, (mask) => mask === 0n);
   } catch {
     return 0n;
   }
@@ -90,8 +94,11 @@ export function familyOf(id: number): number | null {
 }
 
 export function macOf(id: number): string | null {
-  const mac = Buffer.alloc(6);
-  return insist(() => api()?.getMac(id, mac)) === 0 ? macText(mac) : null;
+  const bytes = Buffer.alloc(6);
+  if (insist(() => api()?.getMac(id, bytes)) !== 0) return null;
+  const mac = macText(bytes);
+  toldBy.set(mac, id);
+  return mac;
 }
 
 export function deviceType(id: number): number | null {

@@ -117,12 +117,6 @@ export function ensureInit(): boolean {
 }
 
 let beforeCall = () => {};
-let onCall = () => {};
-
-/** From now on `look` runs at each call, whoever makes it. */
-export function lookAtCalls(look: () => void): void {
-  onCall = look;
-}
 
 /**
  * For work that gives way to nothing else, however slowly a unit answers: `check` runs before each of
@@ -139,7 +133,6 @@ export function checkingEachCall<Answer>(check: () => void, work: () => Answer):
 
 /** The functions of the initialised library, for a wrapper to call. */
 export function api(): Functions | undefined {
-  onCall();
   beforeCall();
   last.code = undefined;
   return ensureInit() ? fn : undefined;

@@ -23,6 +23,18 @@ test("a refused call is made three times, any other answer counts at once", () =
   }
 });
 
+test("a call that runs into its time-out is not made again, a slow one is", () => {
+  for (const [ms, calls] of [
+    [400, 3],
+    [700, 2],
+    [3500, 1],
+  ] as const) {
+    const call = vi.fn(() => noted(RESULT.FAILED, ms));
+    insist(call);
+    expect(call).toHaveBeenCalledTimes(calls);
+  }
+});
+
 test("a refusal counts once it has stood for the whole time", () => {
   const isOver = patience(5000);
   const after = (ms: number, isRefused: boolean) => {

@@ -5,7 +5,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { RESULT } from "../../core/shared/results.ts";
-import { last } from "./functions.ts";
+import { last, TIMEOUT_MS } from "./functions.ts";
 
 /** Whether the call that was made last was refused. */
 export const wasRefused = (): boolean => last.code === RESULT.FAILED;
@@ -15,11 +15,21 @@ const TRIES = 3;
 /** How many answers `insist` has come back without. */
 export const unanswered = { count: 0 };
 
-/** The answer of a call that is made again, at once, while it is refused: three times in all. */
-export function insist<Answer>(call: () => Answer): Answer {
+/**
+ * The answer of a call that is made again, at once, while it is refused: three times in all, but no more
+ * once that has taken as long as a time-out. A call without a code has a sign of refusal of its own.
+ */
+export function insist<Answer>(
+  call: () => Answer,
+  isRefused: (answer: Answer) => boolean = wasRefused,
+): Answer {
   let answer = call();
-  for (let tries = 1; tries < TRIES && wasRefused(); tries += 1) answer = call();
-  if (wasRefused()) unanswered.count += 1;
+  let keptMs = last.ms;
+  for (let tries = 1; tries < TRIES && isRefused(answer) && keptMs < TIMEOUT_MS; tries += 1) {
+    answer = call();
+    keptMs += last.ms;
+  }
+  if (isRefused(answer)) unanswered.count += 1;
   return answer;
 }
 

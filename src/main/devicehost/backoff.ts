@@ -3,6 +3,8 @@
  * seconds of waiting, and the other units wait meanwhile.
  */
 
+import { timeouts } from "../capture/functions.ts";
+import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
 
 export interface Backoff {
@@ -38,4 +40,58 @@ export function backOff(entry: UnitEntry, tookMs: number): boolean {
 /** The unit is read again at once. */
 export function endBackoff(entry: UnitEntry): void {
   if (entry.backoff) entry.backoff = { ...entry.backoff, until: 0 };
+}
+
+/**
+ * The units that are not listed yet, since they were asked in vain what they are: when that was first,
+ * and until when they are not asked again.
+ */
+const strangers = new Map<number, { readonly since: number; until: number }>();
+
+/** One that has just started may refuse for so long, however slowly it does. */
+const STARTING_MS = 4000;
+/** What takes less holds nobody up. */
+const SHORT_MS = 500;
+/** All that hang take a fifth of the time together: the other units wait meanwhile. */
+const SHARE = 5;
+
+export const isStrangerLeftAlone = (id: number): boolean =>
+  performance.now() < (strangers.get(id)?.until ?? 0);
+
+/** Answers which of them have left the bus: what comes under their ids is asked at once. */
+export function forgetStrangers(listed: ReadonlySet<number>): number[] {
+  const gone = [...strangers.keys()].filter((id) => !listed.has(id));
+  for (const id of gone) strangers.delete(id);
+  return gone;
+}
+
+/**
+ * Has `ask` find out what a unit is; null when it is not to be listed yet. Where one question after
+ * another runs into its time-out, the rest is not asked.
+ */
+export function askStranger<Found>(id: number, ask: () => Found | null): Found | null {
+  const started = performance.now();
+  const before = timeouts.ms;
+  const hungMs = () => timeouts.ms - before;
+  const check = () => {
+    if (hungMs() > GIVE_UP_MS) throw new Error("the unit hangs");
+  };
+  let found: Found | null = null;
+  try {
+    found = capture.checkingEachCall(check, ask);
+  } catch (failure) {
+    if (hungMs() <= GIVE_UP_MS) throw failure;
+  }
+  if (found) strangers.delete(id);
+  else pause(id, started, hungMs() > 0);
+  return found;
+}
+
+function pause(id: number, started: number, hangs: boolean): void {
+  const now = performance.now();
+  const stranger = strangers.get(id) ?? { since: now, until: 0 };
+  strangers.set(id, stranger);
+  const isStarting = now - stranger.since < STARTING_MS;
+  if (!hangs && (isStarting || now - started < SHORT_MS)) return;
+  stranger.until = started + SHARE * strangers.size * (now - started);
 }

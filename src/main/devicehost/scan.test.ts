@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { DeviceList } from "../../core/shared/devices.ts";
+import { RESULT } from "../../core/shared/results.ts";
+import { noted } from "../capture/functions.ts";
 import { unanswered } from "../capture/refusals.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { post } from "./host.ts";
@@ -15,6 +17,8 @@ const bus = vi.hoisted(() => ({
   batch: 0,
   writer: null as "here" | "elsewhere" | null,
   refuses: [] as number[],
+  /** Those that run into a time-out when asked for their family. */
+  hang: [] as number[],
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: -1500, post: vi.fn() }));
@@ -29,12 +33,20 @@ vi.mock("../capture.ts", () => ({
   loadFailure: () => "no such file",
   flashWriter: (id: number) => (id === 0 ? bus.writer : null),
   forgetUnit: () => {},
+  checkingEachCall: <Answer>(_: () => void, work: () => Answer) => work(),
 }));
 vi.mock("../device/index.ts", () => ({
   Manager: class {
     available = () => bus.usable;
     find = (id: number) => {
       bus.asked.push(id);
+      if (bus.hang.includes(id)) {
+        vi.advanceTimersByTime(HANG_MS);
+        noted(RESULT.FAILED, HANG_MS);
+        return null;
+      }
+      noted(0);
+      if (bus.opts === 0) unanswered.count++;
       return { id, family: 5, opts: bus.opts, info: { tenG: true }, generator: {} };
     };
   },
@@ -53,6 +65,8 @@ vi.mock("../device/index.ts", () => ({
   fpgaPeek: (_: unknown, address: number) => [address === 0x0005 ? 1 : 0],
 }));
 
+const HANG_MS = 3500;
+
 const messages = () => vi.mocked(post).mock.calls.map(([message]) => message);
 
 /** The ids in the list that a scan with these units on the bus publishes. */
@@ -68,7 +82,7 @@ const unit = (id: number) => units.get(id) as UnitEntry;
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2026, 11, 30) });
   units.clear();
-  Object.assign(bus, { usable: true, opts: 0x40, fpga: 480, writer: null, refuses: [] });
+  Object.assign(bus, { usable: true, opts: 0x40, fpga: 480, writer: null, refuses: [], hang: [] });
   vi.mocked(post).mockClear();
 });
 
@@ -151,6 +165,29 @@ test("a window that opens on such a unit alone is told of none before it is list
   expect(post).not.toHaveBeenCalled();
   bus.refuses = [];
   expect(scanWith(0)).toEqual([0]);
+});
+
+test("units that hang take a fifth of the time together, and are asked at once when plugged in anew", () => {
+  const started = performance.now();
+  expect(scanWith(0)).toEqual([0]);
+  bus.hang = [1, 2];
+  bus.asked = [];
+  // The next one waits until the others have had their turn.
+  scanWith(0, 1, 2, 3);
+  expect(bus.asked).toEqual([1]);
+  scanWith(0, 1, 2, 3);
+  expect(scanWith(0, 1, 2, 3)).toEqual([0, 3]);
+  while (performance.now() - started < 300_000) {
+    vi.advanceTimersByTime(2000);
+    scanWith(0, 1, 2, 3);
+  }
+  const times = bus.asked.filter((id) => bus.hang.includes(id)).length;
+  expect((times * HANG_MS) / (performance.now() - started)).toBeLessThan(0.22);
+  expect(times).toBeGreaterThan(10);
+
+  scanWith(0, 3);
+  bus.hang = [];
+  expect(scanWith(0, 1, 3)).toEqual([0, 3, 1]);
 });
 
 test("a library that stays unusable empties the list and gives its reason", () => {

@@ -7,7 +7,7 @@ import { unanswered } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
-import { isLeftAlone } from "./backoff.ts";
+import { askStranger, forgetStrangers, isLeftAlone, isStrangerLeftAlone } from "./backoff.ts";
 import { unitBack, unitLeft } from "./diskrun.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { forgetEqualisers } from "./eyescan.ts";
@@ -98,11 +98,15 @@ export function scan(): void {
       drop(entry);
     }
   }
-  for (const id of listed) {
-    if (!units.has(id)) add(id);
+  for (const id of forgetStrangers(listed)) {
+    reticent.delete(id);
+    capture.forgetUnit(id);
   }
-  for (const id of reticent.keys()) {
-    if (!listed.has(id)) reticent.delete(id);
+  for (const id of listed) {
+    if (units.has(id) || isStrangerLeftAlone(id)) continue;
+    add(id);
+    // It kept the others waiting: they have their turn before the next one is asked.
+    if (isStrangerLeftAlone(id)) return;
   }
   const silentMs = SILENT_START_MS + (reticent.size > 0 ? RETICENT_MS : 0);
   if (units.size === 0 && performance.now() - HOST_START < silentMs) return;
@@ -126,11 +130,6 @@ export function writersChanged(): boolean {
     (entry) =>
       !isLeftAlone(entry) && capture.flashWriter(entry.info.id) !== listingOf(entry).writer,
   );
-}
-
-/** A unit found in the middle of a write is listed all the same: nobody may take it for absent. */
-function unasked(id: number): device.Device | null {
-  return capture.flashWriter(id) && new device.Device(manager.ctrl, id, 0);
 }
 
 function publish(): void {
@@ -169,15 +168,23 @@ function isToWait(id: number, isKnown: boolean): boolean {
   return waits;
 }
 
-function add(id: number): void {
+/** Null while the unit is not to be listed. */
+function meet(id: number): UnitEntry | null {
   const before = unanswered.count;
-  const found = manager.find(id) ?? unasked(id);
-  if (!found) return;
   const writer = capture.flashWriter(id);
+  // In the middle of a write it is listed all the same: nobody may take it for absent.
+  const found = manager.find(id) ?? (writer && new device.Device(manager.ctrl, id, 0));
+  if (!found) return null;
   const entry: UnitEntry = { device: found, info: describe(found) };
-  const isKnown = found.opts !== 0 && unanswered.count === before;
-  if (!writer && isToWait(id, isKnown)) return;
+  if (!writer && isToWait(id, unanswered.count === before)) return null;
   listingOf(entry).writer = writer;
+  return entry;
+}
+
+function add(id: number): void {
+  const entry = askStranger(id, () => meet(id));
+  if (!entry) return;
+  const { device: found } = entry;
   units.set(id, entry);
   // Unless it sends, it may have been without power since the last load, whoever loaded it.
   if (!device.pktgenStatus(found, 0)?.running) device.forgetTable(found);
