@@ -86,6 +86,17 @@ async function openPage(title: string): Promise<void> {
   await w.page.click(`::-p-xpath(//*[contains(@class,"rail-item")][.="${title}"])`);
 }
 
+/** Batch control, with the unit picked. */
+async function openBatch(): Promise<void> {
+  await w.page.click(".tabs > .tab:last-child");
+  await w.page.click(".batch tbody tr");
+}
+
+async function batch(button: string): Promise<void> {
+  await w.page.click(`.batch-panel ::-p-text(${button})`);
+  await w.answered();
+}
+
 /** Clicks Start, and lets the unit say so; what the capture was started with. */
 async function start(): Promise<CaptureConfig> {
   await w.page.click(HEADER_BUTTON);
@@ -295,19 +306,14 @@ it("cuts the next capture at a length typed during one, when Batch control start
   await w.answered();
   expect(features.SlicingLength).toBe(64); // the one that runs
 
-  await w.page.click(".tabs > .tab:last-child");
-  await w.page.click(".batch tbody tr");
-  const click = async (button: string) => {
-    await w.page.click(`.batch-panel ::-p-text(${button})`);
-    await w.answered();
-  };
-  await click("Stop Selected");
+  await openBatch();
+  await batch("Stop Selected");
   takes = false;
-  await click("Start Selected"); // before any reading has told of the stop
+  await batch("Start Selected"); // before any reading has told of the stop
   expect(await text(".batch tbody tr")).toContain("ErrorThe device refused the slice length.");
   expect(called("captureStart")).toHaveLength(1);
   takes = true;
-  await click("Start Selected");
+  await batch("Start Selected");
   expect(cutAt).toBe(1000);
 });
 
@@ -523,6 +529,16 @@ it("tells that a capture came to its own end, until the next one, and of none th
   await w.page.click(HEADER_BUTTON);
   await w.answered();
   await w.push("onSample", reading(1, end));
+  expect(await dots()).toEqual([]);
+
+  await start();
+  await w.push("onSample", reading(1, end));
+  expect(await dots()).toEqual(["dot ok"]);
+  await openBatch();
+  await batch("Start Selected");
+  await batch("Stop Selected"); // before any reading has told of the start
+  await w.push("onSample", reading(1, end));
+  await w.page.click(".tab.unit");
   expect(await dots()).toEqual([]);
 });
 

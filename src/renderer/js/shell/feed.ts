@@ -151,7 +151,7 @@ export function takeReading(reading: Reading): void {
     if (device && !generates) learnCapture(device, reading);
     const pages = device ? pagesFor(id).pages : []; // a unit's first reading is theirs, too
     for (const page of pages) feedPage(page, reading);
-    takeNotices(id, pages);
+    takeNotices(id, pages, reading);
     if (device && generates) learnEngine(device, pages);
     if (shell.view === "capture") shell.batch?.onSample(reading);
     if (id === shell.deviceId) followEngine();
@@ -183,7 +183,7 @@ function learnPorts({ id, links, inline, rj45, speedMode }: Reading): void {
 }
 
 /** Remembers what the pages have to tell until the user has opened them. */
-function takeNotices(id: number, pages: readonly Page[]): void {
+function takeNotices(id: number, pages: readonly Page[], { captureEnds }: Reading): void {
   for (const page of pages) {
     const { signal } = page;
     if (!signal) continue;
@@ -194,8 +194,8 @@ function takeNotices(id: number, pages: readonly Page[]): void {
     }
     if (signal.good && !shell.alerts.has(key)) {
       shell.goods.set(key, signal.goodWhy ?? "Finished, and it went well");
-    } else if (signal.busy) {
-      shell.goods.delete(key); // it is at work again
+    } else if (signal.busy || (captureEnds && "toggleCapture" in page)) {
+      shell.goods.delete(key); // it is at work again, or was so between two readings
     }
     signal.alert = false;
     signal.good = false;
