@@ -513,7 +513,8 @@ it("says that a capture broke off, whatever page is shown", async () => {
 });
 
 it("tells that a capture came to its own end, until the next one, and of none that was stopped", async () => {
-  await open({ captureStop: () => true }, {}, "device");
+  let stops = true;
+  await open({ captureStop: () => stops }, {}, "device");
   const dots = () =>
     w.page.$$eval(".rail-item:not([hidden]) .dot:not([hidden])", (all) =>
       all.map((dot) => dot.className),
@@ -531,9 +532,15 @@ it("tells that a capture came to its own end, until the next one, and of none th
   await w.push("onSample", reading(1, end));
   expect(await dots()).toEqual([]);
 
+  stops = false;
   await start();
+  await w.page.click(HEADER_BUTTON);
+  await w.answered();
+  await w.push("onSample", reading(1, { capture: status({ running: true }) }));
   await w.push("onSample", reading(1, end));
-  expect(await dots()).toEqual(["dot ok"]);
+  expect(await dots()).toEqual(["dot ok"]); // the unit had refused to stop
+
+  stops = true;
   await openBatch();
   await batch("Start Selected");
   await batch("Stop Selected"); // before any reading has told of the start

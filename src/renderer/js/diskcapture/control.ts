@@ -125,6 +125,7 @@ export function learnCapture(unit: DeviceRecord, reading: Reading): void {
     if (older && isTurning(unit)) return;
     turns.delete(unit);
   }
+  if (mine && !turn) stopped.delete(unit); // it runs on: the stop was refused
   if (mine) unended.add(unit);
   else if (capture.error !== RESULT.NO_DEVICE) unended.delete(unit);
   if (othersCapture) others.add(unit);
