@@ -14,7 +14,15 @@ import { followEngine } from "./header.ts";
 import { tellHome } from "./news.ts";
 import { pageCode, withPages } from "./pagecode.ts";
 import { nextPicture } from "./picture.ts";
-import { isGenerator, listedUnit, noticeKey, redraw, shell, visiblePages } from "./state.ts";
+import {
+  isCapture,
+  isGenerator,
+  listedUnit,
+  noticeKey,
+  redraw,
+  shell,
+  visiblePages,
+} from "./state.ts";
 import { mark, tellMarks } from "./timing.ts";
 import { pagesFor, selectDevice, showPage, showVisible } from "./views.ts";
 import { refreshWireshark } from "./wiresharkcard.ts";
@@ -194,7 +202,7 @@ function takeNotices(id: number, pages: readonly Page[], { captureEnds }: Readin
     }
     if (signal.good && !shell.alerts.has(key)) {
       shell.goods.set(key, signal.goodWhy ?? "Finished, and it went well");
-    } else if (signal.busy || (captureEnds && "toggleCapture" in page)) {
+    } else if (signal.busy || (captureEnds && isCapture(page))) {
       shell.goods.delete(key); // it is at work again, or was so between two readings
     }
     signal.alert = false;

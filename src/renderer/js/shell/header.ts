@@ -4,10 +4,10 @@ import type { PortIndex } from "../../../core/shared/ports.ts";
 import { captureFailure, capturesHere, isTurning } from "../diskcapture/control.ts";
 import { t } from "../i18n.ts";
 import { shortfalls } from "../requires.ts";
-import type { CapturePage, DeviceRecord, GeneratorPage, Page, PortNews } from "../types.ts";
+import type { DeviceRecord, GeneratorPage, Page, PortNews } from "../types.ts";
 import { el, icon, portDuplex, portSpeed, setText, setTip, subtitle, unitName } from "../ui.ts";
 import { renameDevice } from "./rename.ts";
-import { isGenerator, listedUnit, perLanguage, redraw, shell } from "./state.ts";
+import { isCapture, isGenerator, listedUnit, perLanguage, redraw, shell } from "./state.ts";
 
 export const header = perLanguage(() => {
   const name = el("span", { class: "name" });
@@ -96,8 +96,6 @@ function linkChip() {
     },
   };
 }
-
-const isCapture = (page: Page): page is CapturePage => "toggleCapture" in page;
 
 const pagesOf = (id: number) => shell.pageCache.get(id)?.pages ?? [];
 

@@ -4,7 +4,14 @@ import type { Reading } from "../../../core/shared/reading.ts";
 import { getLang } from "../i18n.ts";
 import { shortfalls } from "../requires.ts";
 import { readStored } from "../storage.ts";
-import type { BatchView, DeviceRecord, GeneratorPage, Page, PortNews } from "../types.ts";
+import type {
+  BatchView,
+  CapturePage,
+  DeviceRecord,
+  GeneratorPage,
+  Page,
+  PortNews,
+} from "../types.ts";
 
 /** A unit's pages, in the order of the page table. */
 export interface PageSet {
@@ -96,6 +103,8 @@ export function visiblePages(): readonly Page[] {
 /** Two pages are titled so; only the SFP units' one drives an engine that the frame knows. */
 export const isGenerator = (page: Page): page is GeneratorPage =>
   page.title === "Packet Generator" && "startAll" in page;
+
+export const isCapture = (page: Page): page is CapturePage => "toggleCapture" in page;
 
 const drawers: (() => void)[] = [];
 
