@@ -46,7 +46,9 @@ async function begin(test: SelfTest): Promise<void> {
   const plan = chosenTests(test);
   test.takesUnit = plan.some(needsCable);
   const { mac } = test.entry.info;
-  if (!testlock.take(mac)) throw new Error(testlock.RUNS_ALREADY);
+  // A run that only asks leaves the unit to everybody: who sends with it goes on, and can stop.
+  const isTaken = test.takesUnit ? !testlock.take(mac) : testlock.heldElsewhere(mac);
+  if (isTaken) throw new Error(testlock.RUNS_ALREADY);
   try {
     if (benchlock.heldElsewhere(mac)) throw new Error(benchlock.GENERATOR_TAKEN);
     const refusal = await captureRefusal(test.entry);

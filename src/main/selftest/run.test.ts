@@ -191,9 +191,13 @@ describe.concurrent("a unit has its settings back", () => {
     obstruct(id);
     capture.pktgenLoad(id, [{ data: new Uint8Array(60) }], true);
     capture.pktgenStart(id, 1000, 0);
-    const state = () => ({ ...settingsOf(id), sends: capture.pktgenStatus(id)?.running });
+    const state = () => ({
+      ...settingsOf(id),
+      sends: capture.pktgenStatus(id)?.running,
+      isTaken: unitLock("selftest").heldElsewhere(simGet("asked", "mac")),
+    });
     const before = state();
-    expect(before).toMatchObject({ features: { InlineMode: 1 }, sends: true });
+    expect(before).toMatchObject({ features: { InlineMode: 1 }, sends: true, isTaken: false });
 
     const messages: SelfTestMessage[] = [];
     const run = runOn("asked", { only: ["gps", "link"] }, (message) => messages.push(message));
