@@ -99,7 +99,7 @@ const CASES: Readonly<Record<string, Case>> = {
     like: "loop",
     spoil(name) {
       joinPorts(name);
-      for (const call of ["GetDeviceFeatures", "SetDeviceFeatures"]) simFail(name, call, -1, 7);
+      for (const call of ["GetDeviceFeatures", "SetDeviceFeatures"]) simFail(name, call, -1, 4);
     },
     only: "loopback",
     result: "both ports up",
