@@ -25,9 +25,10 @@ export function isTypedForFull(given: PacketGenState, now: PacketGenState): bool
 /** The clocks of unit and window differ by less. */
 const TOLERANCE = 0.05;
 
-/** The fewest frames that such a list has sent after so many ms. */
-export function fewestSent(now: PacketGenState, ms: number): number {
+/** Whether such a list can have sent so many frames, in no less and no more than so many ms. */
+export function canHaveSent(now: PacketGenState, sent: number, least: number, most: number) {
   const frames = outgoing(now);
   const lap = sum(frames, (frame) => frameSeconds(frame, SHORTEST_GAP));
-  return (ms / 1000 / lap) * frames.length * (1 - TOLERANCE);
+  const ms = (1000 * lap * sent) / frames.length;
+  return ms >= least * (1 - TOLERANCE) && ms <= most * (1 + TOLERANCE);
 }

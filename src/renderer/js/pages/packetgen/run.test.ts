@@ -276,6 +276,7 @@ it("a full link of the page's own follows a shape of the card, of which none sen
   expect(await goesOn(typed(sweep), { gap: 156_250, sent: 10_000 })).toBe(false);
   expect(await goesOn(typed(sweep), { list: [row(60, { gapMaxWords: 9 })] })).toBe(false);
   expect(await goesOn(typed(sweep), { sent: 10_000 })).toBe(false); // a script's run by now
+  expect(await goesOn(typed(sweep), { list: [row(1514)], sent: 10_000_000 })).toBe(false);
   expect(await goesOn(typed(sweep))).toBe(true);
 
   // bounds in words begin anew at nearly the whole link

@@ -9,7 +9,7 @@ import { isProfiled } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { pause } from "../../pause.ts";
 import { descriptorsOf } from "./descriptors.ts";
-import { fewestSent, isTypedForFull } from "./fulllink.ts";
+import { canHaveSent, isTypedForFull } from "./fulllink.ts";
 import { atPortSpeeds } from "./gaps.ts";
 import { firstPort } from "./outgoing.ts";
 import type { PacketGen } from "./parts.ts";
@@ -48,8 +48,8 @@ export function createEngine(
   let run: PacketGenState | null = null;
   /** The page as it was when it last started the engine; null where it has not. */
   let given: PacketGenState | null = null;
-  /** When the engine had begun. */
-  let begun = 0;
+  /** When the engine was told to begin, and when it had begun. */
+  let [told, begun] = [0, 0];
   /** A reading has told the ports' speeds. */
   let knowsSpeeds = false;
 
@@ -107,6 +107,7 @@ export function createEngine(
     const isInline = await readMode();
     if (isInline !== false) return t(isInline ? SPAN_ONLY : UNANSWERED);
     startedPort = firstPort({ route });
+    told = performance.now();
     if ((await kelvane.pktgenStart(id, startedPort, gap, count)) !== true) return t(REFUSED);
     begun = performance.now();
     run = loaded;
@@ -151,13 +152,13 @@ export function createEngine(
 
   /**
    * The page has started a full link, and its card has made the first shape for that: none sends more.
-   * What a script has put in its place meanwhile has not sent so many frames.
+   * What a script has put in its place meanwhile has sent fewer frames, or more of shorter ones.
    */
   async function shapesFullLink({ shaping }: PacketGenState, now: PacketGenState) {
     if (!given || shaping.mode !== "off" || !isTypedForFull(given, now)) return false;
-    const fewest = fewestSent(now, performance.now() - begun);
+    const least = performance.now() - begun;
     const status = await kelvane.pktgenStatus(id, 0);
-    return status !== null && status.sent >= fewest;
+    return status !== null && canHaveSent(now, status.sent, least, performance.now() - told);
   }
 
   /**
