@@ -141,6 +141,13 @@ it("a run that has ended does not run again when the page is opened anew", async
   expect(await text(".capture-button")).toEqual(["Start Generator"]);
 });
 
+it("in another language, too, a running generator is there to be stopped", async () => {
+  await open({ stored: { [KEY]: list(60) } });
+  await w.push("onSample", reading(0, { pktgen: { running: true, sent: 7 } }));
+  await w.page.select(".rail-foot select", "de"); // the unit has not answered yet
+  expect(await text(".capture-button")).toEqual(["Generator stoppen"]);
+});
+
 it("frames that Wireshark wants edited join the list, and are shown taken apart", async () => {
   await open({ stored: { [KEY]: list(60) }, query: "page=logs" });
   w.answers.pktgenTakeImport = () => {

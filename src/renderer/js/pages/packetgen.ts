@@ -137,6 +137,8 @@ export function createPacketGen(context: PageContext): GeneratorPage {
   followFirmware();
   void engine.readMode();
   if (generates()) engine.follow(); // a report tells of it also before the page is shown
+  // built anew in another language, it must not offer to start what runs
+  state.change({ running: generates() && !!context.device()?.running });
 
   return {
     title: "Packet Generator",
