@@ -91,17 +91,17 @@ it("goes inline in one write, and leaves nothing sending", async () => {
   const w = await openPorts({}, stored);
   await w.push("onSample", reading(0, { speedMode: [true, false] }));
   await w.page.click(".setting.flips");
-  await until(() => done(w).at(-1) === "pktgenStop [1]");
+  await until(() => done(w).at(-1)?.startsWith("tunnelSet [1"));
   await w.push("onSample", reading(0, { speedMode: [true, false] }));
   const calls = done(w);
   expect(calls.slice(calls.indexOf("featuresSet"))).toEqual([
     "featuresSet",
-    'tunnelSet [0,{"enabled":false}]',
-    'tunnelSet [1,{"enabled":false}]',
     "phyGenStop [0]",
     "pktgenStop [0]",
     "phyGenStop [1]",
     "pktgenStop [1]",
+    'tunnelSet [0,{"enabled":false}]',
+    'tunnelSet [1,{"enabled":false}]',
   ]);
   expect(await w.answers.featuresGet?.(0)).toEqual({ InlineMode: 1, Loopback: 0 });
   expect(await w.page.evaluate(`JSON.parse(localStorage.getItem("${endpoints}"))`)).toMatchObject([

@@ -50,8 +50,8 @@ export function createLinkMode(
     void changes.make(async () => {
       if (!(await form.change(put))) return false;
       if (form.applied()?.InlineMode === 1) {
+        await stopGenerators(id); // first: the link is live by now
         await endTunnels(id, device?.mac);
-        await stopGenerators(id);
       }
       context.shapeChanged();
       return true;
