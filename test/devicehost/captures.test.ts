@@ -139,6 +139,14 @@ describe("a capture to disk", () => {
     simFail("tap", "DiskDumpGetStatus", 0, 0);
     await soon(() => expect(host.lastReading(id)?.capture?.running).toBe(true));
     expect(await host.cap(id, "stop")).toBe(true);
+
+    // By itself, and the Manager is closed as soon as it says so.
+    await begin({ ...second, pattern: "last.pcapng" });
+    simSet("tap", "latency", 100);
+    host.readings.length = 0;
+    await soon(() => expect(host.readings.some(({ captureEnds }) => captureEnds)).toBe(true));
+    await host.quit();
+    expect(detectors()).toEqual([false, true]);
   });
 
   test("that lost its unit is told of in the log of the one that is back", async () => {

@@ -1,7 +1,6 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
 import { join } from "node:path";
-import { setImmediate as giveWay } from "node:timers/promises";
 import { isThere } from "../../core/basics/diskquestions.ts";
 import { inOrder } from "../../core/basics/inorder.ts";
 import * as testlock from "../../core/basics/testlock.ts";
@@ -72,10 +71,10 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
   await capture.ddFinish(handle);
   followCapture(entry, capture.ddStatus(handle));
   // It may have ended by itself before any reading could tell.
-  await endRecords(entry, handle);
+  endRecords(entry, handle);
   countAnew(entry);
   if (!insist(() => capture.ddConfigure(handle, engineConfig(config)))) {
-    await endCapture(entry, handle);
+    endCapture(entry, handle);
     return { error: wording("configuration rejected") };
   }
   // The configuration settles what the texts describe, and the start creates the first file.
@@ -91,7 +90,7 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
     captureBegan(entry);
     return { ok: true };
   }
-  await endCapture(entry, handle);
+  endCapture(entry, handle);
   if (started === null) return refused(entry, RING_FULL);
   const code = capture.ddStatus(handle)?.error;
   // Another program's mirror has an owner, too, and keeps no file from being written.
@@ -125,7 +124,7 @@ async function stop(entry: UnitEntry): Promise<boolean> {
   const hasEnded = handle !== null && followCapture(entry, capture.ddStatus(handle));
   const stopped = handle !== null && (await persist(() => capture.ddFinish(handle)));
   // One that could not be stopped is still ours to stop.
-  if (stopped || hasEnded || !ownOf(entry).runs) await endCapture(entry, handle);
+  if (stopped || hasEnded || !ownOf(entry).runs) endCapture(entry, handle);
   return stopped;
 }
 
@@ -140,25 +139,23 @@ export function captureOver(entry: UnitEntry): void {
   entry.ownCapture.runs = false;
   // After the reading, whose time is limited. One that was begun meanwhile goes on.
   ordered(entry, async () => {
-    if (!ownOf(entry).runs) await endCapture(entry, entry.ddHandle ?? null);
+    if (!ownOf(entry).runs) endCapture(entry, entry.ddHandle ?? null);
   }).catch(() => {});
 }
 
 /** Leaves the unit as a memory capture expects it, and its stream to tunnel termination. */
-async function endCapture(entry: UnitEntry, handle: number | null): Promise<void> {
+function endCapture(entry: UnitEntry, handle: number | null): void {
   ownOf(entry).runs = false;
   tunnelend.resume(entry, "capture");
-  await endRecords(entry, handle);
+  endRecords(entry, handle);
 }
 
 /** The detectors that ran for them are off again, but for those that somebody watches. */
-async function endRecords(entry: UnitEntry, handle: number | null): Promise<void> {
+function endRecords(entry: UnitEntry, handle: number | null): void {
   const own = ownOf(entry);
   if (!own.mbOn || handle === null) return;
   own.mbOn = false;
   capture.captureMicroburstSet(handle, false);
-  // A slow unit is long in each of these, and others wait.
-  await giveWay();
   features.rest(entry);
 }
 
