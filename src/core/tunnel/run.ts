@@ -48,8 +48,8 @@ export interface Run {
   /** The tick under way. */
   ticking?: Promise<void>;
   watching: boolean;
-  /** When the stream was last found another's, ms since the process began. */
-  takenAt: number;
+  /** Since when the stream has been found free, ms since the process began; null while it is another's. */
+  freeSince: number | null;
   reader: ReturnType<typeof blockReader>;
   /** When the last announcements were due, ms since the process began. */
   announcedAt: number;
@@ -190,7 +190,7 @@ export function makeRun(unit: EndpointUnit): Run {
     ports: [portState(mac, 0), portState(mac, 1)],
     paused: pausesOf(unit),
     watching: false,
-    takenAt: Number.NEGATIVE_INFINITY,
+    freeSince: Number.NEGATIVE_INFINITY,
     reader: blockReader(),
     announcedAt: Number.NEGATIVE_INFINITY,
     shots: [],

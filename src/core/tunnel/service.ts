@@ -201,10 +201,12 @@ async function tick(run: Run): Promise<void> {
   else paused.delete("another program");
 
   if (paused.size > 0) {
-    run.takenAt = performance.now();
+    run.freeSince = null;
     await unwatch(run);
-  } else if (run.watching || performance.now() - run.takenAt >= FREE_MS) {
-    await watch(run);
+  } else {
+    // Counted from this look: a slow unit's reading may have kept the last one seconds away.
+    run.freeSince ??= performance.now();
+    if (run.watching || performance.now() - run.freeSince >= FREE_MS) await watch(run);
   }
   // The timer was stopped while this waited for the stream.
   if (!run.timer || generatorIsTaken(run)) return;
@@ -271,7 +273,7 @@ async function watch(run: Run): Promise<void> {
   for (let read = 0; read < READS_PER_TICK; read++) {
     const bytes = memcapture.memRead(unit);
     // A short recording may be over before the next tick.
-    if (!bytes) Object.assign(run, { watching: false, takenAt: performance.now() });
+    if (!bytes) Object.assign(run, { watching: false, freeSince: null });
     if (!bytes?.length) return;
     run.reader(bytes, (frame) => onFrame(run, withoutPreamble(frame)));
   }

@@ -397,7 +397,8 @@ test("an endpoint that is set during a capture leaves it alone", async () => {
   await until(() => memcapture.memRead(unit)?.length);
   await memcapture.memStop(unit);
   tunnelend.resume(unit, "memory capture");
-  // And it leaves room for the next one.
+  // And it leaves room for the next one, also when a long reading has just kept it from looking.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 3000);
   const resumed = performance.now();
   await until(() => tunnelend.status(unit)?.watching);
   expect(performance.now() - resumed).toBeGreaterThan(2000);
