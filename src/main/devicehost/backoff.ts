@@ -66,24 +66,29 @@ export function forgetStrangers(listed: ReadonlySet<number>): number[] {
 }
 
 /**
- * Has `ask` find out what a unit is; null when it is not to be listed yet. Where one question after
- * another runs into its time-out, the rest is not asked.
+ * Has `ask` find out what a unit is, told who writes its flash; null when it is not to be listed yet.
+ * Where one question after another runs into its time-out, the rest is not asked.
  */
-export function askStranger<Found>(id: number, ask: () => Found | null): Found | null {
+export function askStranger<Found>(
+  id: number,
+  ask: (writer: ReturnType<typeof capture.flashWriter>) => Found | null,
+): Found | null {
   const started = performance.now();
   const before = timeouts.ms;
-  const hungMs = () => timeouts.ms - before;
+  const hangs = () => timeouts.ms - before > GIVE_UP_MS;
+  const writer = capture.flashWriter(id);
   const check = () => {
-    if (hungMs() > GIVE_UP_MS) throw new Error("the unit hangs");
+    // Nothing reaches a unit that is being written, so nothing is waited for.
+    if (!writer && hangs()) throw new Error("the unit hangs");
   };
   let found: Found | null = null;
   try {
-    found = capture.checkingEachCall(check, ask);
+    found = capture.checkingEachCall(check, () => ask(writer));
   } catch (failure) {
-    if (hungMs() <= GIVE_UP_MS) throw failure;
+    if (!hangs()) throw failure;
   }
   if (found) strangers.delete(id);
-  else pause(id, started, hungMs() > 0);
+  else pause(id, started, hangs());
   return found;
 }
 

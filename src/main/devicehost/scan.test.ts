@@ -19,6 +19,7 @@ const bus = vi.hoisted(() => ({
   refuses: [] as number[],
   /** Those that run into a time-out when asked for their family. */
   hang: [] as number[],
+  hangMs: 0,
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: -1500, post: vi.fn() }));
@@ -41,8 +42,8 @@ vi.mock("../device/index.ts", () => ({
     find = (id: number) => {
       bus.asked.push(id);
       if (bus.hang.includes(id)) {
-        vi.advanceTimersByTime(HANG_MS);
-        noted(RESULT.FAILED, HANG_MS);
+        vi.advanceTimersByTime(bus.hangMs);
+        noted(RESULT.FAILED, bus.hangMs);
         return null;
       }
       noted(0);
@@ -64,8 +65,6 @@ vi.mock("../device/index.ts", () => ({
   usbMode: () => 3,
   fpgaPeek: (_: unknown, address: number) => [address === 0x0005 ? 1 : 0],
 }));
-
-const HANG_MS = 3500;
 
 const messages = () => vi.mocked(post).mock.calls.map(([message]) => message);
 
@@ -170,24 +169,31 @@ test("a window that opens on such a unit alone is told of none before it is list
 test("units that hang take a fifth of the time together, and are asked at once when plugged in anew", () => {
   const started = performance.now();
   expect(scanWith(0)).toEqual([0]);
-  bus.hang = [1, 2];
-  bus.asked = [];
+  Object.assign(bus, { hang: [1, 2], hangMs: 4500, asked: [] });
   // The next one waits until the others have had their turn.
   scanWith(0, 1, 2, 3);
   expect(bus.asked).toEqual([1]);
   scanWith(0, 1, 2, 3);
   expect(scanWith(0, 1, 2, 3)).toEqual([0, 3]);
-  while (performance.now() - started < 300_000) {
+  while (performance.now() - started < 600_000) {
     vi.advanceTimersByTime(2000);
     scanWith(0, 1, 2, 3);
   }
   const times = bus.asked.filter((id) => bus.hang.includes(id)).length;
-  expect((times * HANG_MS) / (performance.now() - started)).toBeLessThan(0.22);
+  expect((times * bus.hangMs) / (performance.now() - started)).toBeLessThan(0.22);
   expect(times).toBeGreaterThan(10);
 
   scanWith(0, 3);
   bus.hang = [];
   expect(scanWith(0, 1, 3)).toEqual([0, 3, 1]);
+});
+
+test("a single time-out of a unit that starts does not keep it from the list", () => {
+  scanWith(0);
+  Object.assign(bus, { hang: [1], hangMs: 3500 });
+  expect(scanWith(0, 1)).toEqual([0]);
+  bus.hang = [];
+  expect(scanWith(0, 1)).toEqual([0, 1]);
 });
 
 test("a library that stays unusable empties the list and gives its reason", () => {

@@ -169,20 +169,19 @@ function isToWait(id: number, isKnown: boolean): boolean {
 }
 
 /** Null while the unit is not to be listed. */
-function meet(id: number): UnitEntry | null {
+function meet(id: number, writer: Listing["writer"]): UnitEntry | null {
   const before = unanswered.count;
-  const writer = capture.flashWriter(id);
   // In the middle of a write it is listed all the same: nobody may take it for absent.
   const found = manager.find(id) ?? (writer && new device.Device(manager.ctrl, id, 0));
   if (!found) return null;
   const entry: UnitEntry = { device: found, info: describe(found) };
-  if (!writer && isToWait(id, unanswered.count === before)) return null;
+  if (isToWait(id, writer !== null || unanswered.count === before)) return null;
   listingOf(entry).writer = writer;
   return entry;
 }
 
 function add(id: number): void {
-  const entry = askStranger(id, () => meet(id));
+  const entry = askStranger(id, (writer) => meet(id, writer));
   if (!entry) return;
   const { device: found } = entry;
   units.set(id, entry);
