@@ -95,7 +95,7 @@ describe("units that come and go", () => {
     simPlug("cu");
     await soon(() => expect(host.lastReading(host.idOf(COPPER))?.capture).toBeDefined());
     expect(["FirmwareUpdateGetProgress", "GetDeviceMAC", "GetDeviceType"].map(calls)).toEqual([
-      1, 1, 0,
+      3, 1, 0,
     ]);
 
     simUnplug("gen");

@@ -8,7 +8,7 @@ test("a program whose first question is refused leaves a unit alone that another
   const reached: number[] = [];
   const functions = {
     getMac: () => RESULT.FAILED,
-    fwUpdateProgress: () => noted(answers.shift()),
+    fwUpdateProgress: () => noted(answers.shift(), 3500),
     restartDevice: (id: number) => reached.push(id),
   } as unknown as Functions;
   guardFlash(functions);

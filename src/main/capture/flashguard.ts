@@ -11,7 +11,7 @@ import { RESULT } from "../../core/shared/results.ts";
 import { CHANGES } from "./calllog.ts";
 import { macText } from "./convert.ts";
 import { type Functions, type Native, noted, OPTIONAL, REQUIRED } from "./functions.ts";
-import { insist } from "./refusals.ts";
+import { insist, wasRefused } from "./refusals.ts";
 import { forgetWrite, writeProgress } from "./writeprogress.ts";
 
 const lock = unitLock("flash");
@@ -43,8 +43,9 @@ function saysWriting(id: number): boolean {
   if (last && started < last.until) return last.isWriting;
   const progress = library?.fwUpdateProgress;
   const says = () => progress && writeProgress(id, progress).ret;
-  // Who has heard nothing of the unit yet cannot tell a refusal in the middle of a write.
-  const isWriting = (last ? says() : insist(says)) === RESULT.AGAIN;
+  // Who has heard nothing of the unit yet cannot tell a refusal in the middle of a write, however long it
+  // took: a call that got through then could cost the unit its firmware.
+  const isWriting = (last ? says() : insist(says, wasRefused, Infinity)) === RESULT.AGAIN;
   // Of a unit that is long in answering, this may take a fifth of the time: others wait meanwhile.
   const now = performance.now();
   asked.set(id, { until: now + Math.max(ASK_MS, 4 * (now - started)), isWriting });

@@ -22,10 +22,11 @@ export const unanswered = { count: 0 };
 export function insist<Answer>(
   call: () => Answer,
   isRefused: (answer: Answer) => boolean = wasRefused,
+  limitMs = TIMEOUT_MS,
 ): Answer {
   let answer = call();
   let keptMs = last.ms;
-  for (let tries = 1; tries < TRIES && isRefused(answer) && keptMs < TIMEOUT_MS; tries += 1) {
+  for (let tries = 1; tries < TRIES && isRefused(answer) && keptMs < limitMs; tries += 1) {
     answer = call();
     keptMs += last.ms;
   }
