@@ -32,8 +32,10 @@ beforeAll(async () => {
 function packetCounter() {
   const packets = [0, 0];
   let rest = Buffer.alloc(0);
+  /** Answers whether anything waited. */
   const read = () => {
-    const stream = Buffer.concat([rest, capture.memGet(tap) ?? Buffer.alloc(0)]);
+    const bytes = capture.memGet(tap) ?? Buffer.alloc(0);
+    const stream = Buffer.concat([rest, bytes]);
     let at = 0;
     while (at + 12 <= stream.length && at + stream.readUInt32LE(at + 4) <= stream.length) {
       const port = stream.readUInt32LE(at + 8) - 2;
@@ -41,6 +43,7 @@ function packetCounter() {
       at += stream.readUInt32LE(at + 4);
     }
     rest = stream.subarray(at);
+    return bytes.length > 0;
   };
   return { packets, read };
 }
@@ -59,8 +62,9 @@ test("every frame is captured, filtered out or dropped, and the ports share the 
   // The unit hands its last buffer over when nothing has come for a while.
   const over = Date.now() + 200;
   await until(() => {
-    read();
-    return (capture.captureState(tap)?.atMs ?? 0) > over;
+    // Asked first: it may take so long that the buffer comes meanwhile.
+    const isOver = (capture.captureState(tap)?.atMs ?? 0) > over;
+    return !read() && isOver;
   });
   const { received = [], accepted = [], dropped = [] } = capture.captureState(tap) ?? {};
   capture.memStop(tap);
