@@ -133,13 +133,16 @@ test("the Link Scope may write the mask of the unit's functions, and turns no de
 
 test("the detectors run for a capture's records, and are off again afterwards", async () => {
   const id = await start();
+  /** The reading after a start or a stop turns both on, and a unit may be long in turning them off. */
+  const bothAre = (on: boolean) =>
+    vi.waitFor(async () => expect(await enabled()).toEqual([on, on]), { timeout: 10_000 });
   for (const microburst of [false, true]) {
     // Both may begin within one second, which the usual name would not tell apart.
     const config = { directory: home, pattern: `${microburst}.pcapng`, microburst };
     expect(await host.cap(id, "start", config)).toEqual({ ok: true });
-    expect(await enabled()).toEqual([microburst, microburst]);
+    await bothAre(microburst);
     expect(await host.cap(id, "stop")).toBe(true);
-    expect(await enabled()).toEqual([false, false]);
+    await bothAre(false);
   }
 });
 
