@@ -250,3 +250,31 @@ it("a field is on while something is typed, and by nothing that is only scrolled
   await w.page.keyboard.type("0");
   expect(await fieldsOn()).toEqual(["Set"]);
 });
+
+it("keeps what is typed as a capture begins, and shows what the unit applies once it is opened", async () => {
+  await open();
+  await w.answered();
+  /** The unit is asked for the page, and again for the capture, before it answers either. */
+  async function openWithCapture(told: Partial<FieldFilterRecord>, typed = "") {
+    const answers = [later<FieldFilterRecord>(), later<FieldFilterRecord>()];
+    const before = count("fieldFilterGet");
+    const asked = () => count("fieldFilterGet") - before;
+    w.answers.fieldFilterGet = () => answers[asked() - 1]?.answer ?? null;
+    await w.page.click(".rail-item::-p-text(Logs)");
+    await w.page.click(".rail-item::-p-text(Filters)");
+    await w.page.type(`${FIELDS} input[aria-label="Source IP"]:not([role])`, typed);
+    await pressKeys(w.page, "Tab"); // a click out of a changed entry would do only that
+    for (const running of [false, true]) {
+      await w.push("onSample", reading(0, { capture: { running } as CaptureStatus }));
+    }
+    await until(() => asked() === answers.length);
+    for (const { give } of answers) give({ ...noFields, ...told });
+    await w.answered();
+    return fieldsOn();
+  }
+  expect(await openWithCapture({}, "10.0.0.5")).toEqual(["Source IP 10.0.0.5", "Set"]);
+  expect(await openWithCapture({ flags: 0x20, dstPort: 80 })).toEqual([
+    "Destination Port 80",
+    "Save",
+  ]);
+});

@@ -49,12 +49,10 @@ export function holdRecord<Settings extends object>(
 ) {
   let unsaved = false;
   let refused = false;
-  /** Something in the card waits for Set: it stays when the unit is only asked how it is by now. */
-  let waits = false;
   let edits = 0;
   const form = createFeatureForm(unit, calls, {
     owned,
-    show: (told) => waits || show(told),
+    show() {}, // each question has its own choice
     light(on) {
       unsaved = on;
       changed();
@@ -69,10 +67,11 @@ export function holdRecord<Settings extends object>(
   return {
     /** What the unit applies, as far as it is known. */
     applied: form.applied,
+    /** What waits for Set stays in the card when the unit is only asked how it is by now. */
     async load(waiting: boolean): Promise<boolean> {
-      waits = waiting;
       const heard = await form.load();
-      waits = false;
+      const told = form.applied();
+      if (heard && told && !waiting) show(told);
       return heard;
     },
     edited(): void {
