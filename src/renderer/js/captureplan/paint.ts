@@ -59,14 +59,22 @@ export function paintPlan(ctx: CanvasRenderingContext2D, plan: PlanConfig, width
     ...[1, 2].map((file) => widthOf(boxTexts(plan, file, now)[1], small()) + 14),
   ];
   const box = Math.min(BOX_MOST, Math.max(BOX_W, ...inside));
-  const nameWidth = widthOf(nameOf(plan, 1, now), small());
-  const least = Math.max(ARROW_W, nameWidth + 14 - box);
   const ending = files.ring ? null : endingOf(files, plan);
   const endRoom = ending ? Math.max(END_W, 52 + widthOf(ending.words, small())) : 0;
-  const overhang = Math.max(0, (nameWidth - box) / 2 + 4);
-  const room = width - 2 * MARGIN - endRoom - 2 * overhang;
-  const sequence = fitSequence(files, room, box, least);
-  const start = Math.max(MARGIN + overhang, (width - sequence.width - endRoom) / 2);
+  const layOut = (nameRoom: number) => {
+    const least = Math.max(ARROW_W, nameRoom + 14 - box);
+    const overhang = Math.max(0, (nameRoom - box) / 2 + 4);
+    const room = width - 2 * MARGIN - endRoom - 2 * overhang;
+    const sequence = fitSequence(files, room, box, least);
+    const start = Math.max(MARGIN + overhang, (width - sequence.width - endRoom) / 2);
+    const behind = isFile(sequence.entries.at(-1)) ? Math.max(endRoom, overhang) : endRoom;
+    return { sequence, start, end: start + sequence.width + behind };
+  };
+  /** Whole names, but where the plan would then end beyond its picture. */
+  let nameRoom = widthOf(nameOf(plan, 1, now), small());
+  let layout = layOut(nameRoom);
+  while (layout.end > width && nameRoom > box) layout = layOut(--nameRoom);
+  const { sequence, start } = layout;
 
   let x = start;
   let last = start;
@@ -81,7 +89,7 @@ export function paintPlan(ctx: CanvasRenderingContext2D, plan: PlanConfig, width
     ctx.fillStyle = pen.colour.muted;
     ctx.font = small();
     ctx.textBaseline = "alphabetic";
-    const most = Math.max(box, nameWidth) + 8;
+    const most = Math.max(box, nameRoom) + 8;
     const name = fitName(nameOf(plan, entry, now), most, (text) => ctx.measureText(text).width);
     ctx.fillText(name, x + box / 2, TOP + BOX_H + 13);
     x += box;
