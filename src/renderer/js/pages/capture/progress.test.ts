@@ -61,6 +61,30 @@ it("counts the losses of a capture that no reading saw running", () => {
   expect(progress.lost?.hardware).toBe(3);
 });
 
+it("tells no less than the capture itself has counted, and nothing of what was lost before it", () => {
+  const progress = new CaptureProgress();
+  const own = (...dropped: [number | null, number | null]) =>
+    ({ captureState: { kind: "disk", statsValid: true, dropped } }) as Partial<Reading>;
+  const lostAfter = (hardware: number, more: Partial<Reading>, bytes = 1000) => {
+    progress.take(reading(hardware, { capture: status(true, bytes), ...more }), bytes);
+    return progress.lost && progress.lost.hardware + progress.lost.software;
+  };
+  expect(lostAfter(1000, own(600, 100)), "before any reading").toBe(700);
+  expect(lostAfter(1500, {}), "a refused answer").toBe(700);
+  expect(lostAfter(1900, own(600, 100)), "the unit's count is ahead").toBe(900);
+  expect(lostAfter(1900, { ...own(1200, 100), dropped: 200 }), "the driver's among them").toBe(
+    1300,
+  );
+
+  const next = { captureEnds: [{ failure: null }] };
+  expect(lostAfter(2000, next, 5000), "another capture").toBe(0);
+  expect(lostAfter(2300, own(0, 0), 6000), "the last one's, told late").toBe(0);
+  expect(lostAfter(2304, own(0, 0), 7000)).toBe(4);
+
+  expect(lostAfter(2400, { ...next, ...own(null, null) }, 8000), "no count of its own").toBe(0);
+  expect(lostAfter(2403, own(null, null), 9000)).toBe(3);
+});
+
 it("measures the write speed between two readings of one capture", () => {
   const progress = new CaptureProgress();
   const speeds = [
