@@ -16,12 +16,35 @@ const detector = (second: number, wireBytes: number, enabled = true) =>
 
 it("rates a port against its own speed, over the time between the counts", () => {
   const traffic = new Traffic();
-  expect(traffic.take(reading(1, bank(0, 0, 0, 0, 0), { countersStamp: 5e9 }))).toBeNull();
+  const at = (second: number): Partial<Reading> => ({
+    countersStamp: second * 1e9,
+    speedMode: [true, false],
+  });
+  expect(traffic.take(reading(1, bank(0, 0, 0, 0, 0), at(5)))).toBeNull();
   const full = bank(81_274, 0, 81_274 * 1518, 0, 0);
-  const [a] =
-    traffic.take(reading(2.4, full, { countersStamp: 6e9, speedMode: [true, false] })) ?? [];
+  const [a] = traffic.take(reading(2.4, full, at(6))) ?? [];
   expect(a?.load).toBeCloseTo(100, 2);
   expect(a?.seconds).toBe(1);
+});
+
+it("shows no full link while a port becomes slower: the counts are older than its speed", () => {
+  const traffic = new Traffic();
+  const [tenth, slowTenth] = [81_274, 8127];
+  let frames = 0;
+  const loads = [
+    [tenth, false],
+    [tenth, false],
+    [tenth, true],
+    [tenth / 2, true],
+    [slowTenth, true],
+    [slowTenth, true],
+  ].map(([more, oneGig], second) => {
+    frames += Number(more);
+    const counted = bank(frames, 0, frames * 1518, 0, 0);
+    const told = traffic.take(reading(second, counted, { speedMode: [oneGig === true, false] }));
+    return told && Math.round(told[0].load);
+  });
+  expect(loads).toEqual([null, 10, 10, 5, 10, 10]);
 });
 
 it("goes on by the speed it knows while the unit does not tell it", () => {

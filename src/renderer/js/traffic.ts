@@ -7,6 +7,8 @@ import { portRateBps } from "./ui/units.ts";
 
 /** Figures further apart say nothing about now. */
 const LONGEST_S = 30;
+/** Counts may be a second older than their reading: a speed told with one of the last may be theirs. */
+export const LAST_TOLD = 3;
 /** Where the detector's count of bytes begins again. */
 export const WIRE_COUNT_WRAPS = 2 ** 32;
 
@@ -68,6 +70,8 @@ export class Traffic {
   private last: Figures | null = null;
   /** As last told: a port that goes down has counted at the speed that it had. */
   private speed: Pick<Reading, "speedMode" | "rj45"> = {};
+  /** The SFP ports' speeds as told with the last counts. */
+  private modes: readonly Reading["speedMode"][] = [];
 
   /** As of the last reading that held counters. */
   get bank(): Bank | null {
@@ -84,10 +88,17 @@ export class Traffic {
     };
   }
 
+  /** The fastest that the counts may have come at: by a slower one, they would seem to fill the link. */
+  private rateOf(port: PortIndex): number {
+    const { rj45 } = this.speed;
+    return Math.max(...this.modes.map((speedMode) => portRateBps({ rj45, speedMode }, port)));
+  }
+
   /** Null for a reading that has no counters, or none that follow the last ones. */
   take(reading: Reading): PerPort<Interval> | null {
     this.learnSpeed(reading);
     if (!reading.counters) return null;
+    this.modes = [...this.modes, this.speed.speedMode].slice(-LAST_TOLD);
     const before = this.last;
     const now = figuresOf(reading, reading.counters);
     this.last = now;
@@ -99,7 +110,7 @@ export class Traffic {
 
     const interval = (port: PortIndex): Interval => {
       const counts = countsSince(now.bank, port, before.bank);
-      const rate = portRateBps(this.speed, port);
+      const rate = this.rateOf(port);
       const detected = reading.microburst?.[port]?.enabled;
       const measured = detected ? detectedLoad(before, now, port, rate) : null;
       const onWire = counts.bytes + AROUND_A_FRAME * (counts.valid + counts.invalid);
