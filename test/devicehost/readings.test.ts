@@ -85,15 +85,25 @@ test("a unit whose reads all run into their time-outs does not silence the other
   expect(silence).toBeLessThan(9000);
 });
 
-test("the first reading after a port was switched to 1 Gb/s says so", async () => {
+test("the first reading after a port was switched to 1 Gb/s says so, also of its detector", async () => {
   start("tap");
   await listed(TAP);
   const id = host.idOf(TAP);
-  await soon(() => expect(host.lastReading(id)?.speedMode).toEqual([false, false]));
-  await host.call({ kind: "dev", id, method: "setSpeedMode", args: [1, true] });
-  host.readings.length = 0;
-  await soon(() => expect(host.readings).not.toHaveLength(0));
-  expect(host.readings[0]?.speedMode).toEqual([false, true]);
+  await host.call({ kind: "feat", id, args: ["microburst", 1, true] });
+  const told = () => {
+    const { speedMode, microburst } = host.lastReading(id) ?? {};
+    return [speedMode?.[1], microburst?.[1]?.enabled && microburst[1].link1g];
+  };
+  const toldAfter = async (method: string, oneGig: boolean) => {
+    await host.call({ kind: "dev", id, method, args: [1, oneGig] });
+    host.readings.length = 0;
+    await soon(() => expect(host.readings).not.toHaveLength(0));
+    return told();
+  };
+  await soon(() => expect(told()).toEqual([false, false]));
+  expect(await toldAfter("microburstSetRate", true)).toEqual([false, true]);
+  expect(await toldAfter("microburstSetRate", false)).toEqual([false, false]);
+  expect(await toldAfter("setSpeedMode", true)).toEqual([true, true]);
 });
 
 test("a speed that another program sets is told with the link that it takes down", async () => {

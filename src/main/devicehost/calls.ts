@@ -132,6 +132,7 @@ function deviceCall(entry: UnitEntry, asked: string, args: unknown[]): unknown {
   if (changed) renew(entry, changed);
   const answer = operation(entry.device, ...args);
   if (method === "setSpeedMode" && answer === true) speedChosen(entry.info.mac, args[0] as number);
+  if (method === "microburstSetRate") entry.detectorRates = undefined;
   // A refused call is answered by null alone: this is how the window can say why.
   if (method === "pktgenStatus" && taken && answer) return { ...answer, taken };
   return answer;

@@ -128,6 +128,7 @@ function readSpeed(entry: UnitEntry, reading: Reading): void {
     if (was !== null && now[port] !== null && now[port] !== was) {
       const speed = now[port] ? "1" : "10";
       logEvent(entry, PORTS[port], wording("Speed changed to {speed} Gb/s"), { speed });
+      entry.detectorRates = undefined; // they follow the links
     }
   }
   last.speed = now;

@@ -42,6 +42,28 @@ it("works out the bandwidth from a counter that wraps", () => {
   expect(percent(19, 3.1e9), "the count may have gone round").toBeNull();
 });
 
+it("shows no full link while the port becomes slower: a second is older than the rate told with it", () => {
+  const port = new DetectorPort(0);
+  const [tenth, slowTenth] = [125e6, 12.5e6];
+  const seconds = [
+    [tenth, 8],
+    [tenth, 0.8],
+    [tenth / 2, 0.8],
+    [slowTenth, 0.8],
+  ] as const;
+  const loads = seconds.map(([wireBytes, bpc], number) => {
+    port.bpc = bpc;
+    const told = { ...second(number), wireBytes };
+    return port.takeSeconds(number, [told]).map((taken) => port.loadOf(taken.second)[0]);
+  });
+  expect(loads).toEqual([[10], [10], [5], [10]]);
+
+  const running = [0, tenth, 2 * tenth, 2 * tenth + slowTenth].map((wireBytes, at) =>
+    port.bandwidthPercent(at, { wireBytes, bytesPerClock: at < 2 ? 8 : 0.8 } as DetectorStatus),
+  );
+  expect(running).toEqual([0, 10, 10, 10]);
+});
+
 it("counts the bursts of a detector that tells no seconds, also after it began anew", () => {
   const port = new DetectorPort(0);
   expect([40, 42, 42, 3].map((written) => port.takeWritten(written))).toEqual([0, 2, 0, 3]);

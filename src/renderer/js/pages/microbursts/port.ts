@@ -4,7 +4,7 @@ import { CLOCKS_PER_SECOND, WINDOW_CLOCKS } from "../../../../core/shared/detect
 import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { isSetBack } from "../../setback.ts";
-import { WIRE_COUNT_WRAPS } from "../../traffic.ts";
+import { LAST_TOLD, WIRE_COUNT_WRAPS } from "../../traffic.ts";
 import { BINS, type WindowScale } from "./detector.ts";
 
 /** A second that the detector finished, and when it is drawn: seconds since the epoch. */
@@ -31,6 +31,8 @@ export class DetectorPort {
   winScale: WindowScale = 1;
   /** Bytes a detector clock, at the rate that the detector measures against. */
   bpc = 8;
+  /** The same as told with the last seconds, which may have run at the rate before. */
+  rates: readonly number[] = [];
 
   /** Bursts by duration, and all of them, since the port was last cleared. */
   hist: number[] = [];
@@ -41,7 +43,7 @@ export class DetectorPort {
   private written: number | null = null;
   private lastSeq = -1;
   private lastTick = 0;
-  private prev: { readonly at: number; readonly wire: number } | null = null;
+  private prev: { readonly at: number; readonly wire: number; readonly bpc: number } | null = null;
 
   constructor(readonly index: PortIndex) {
     this.letter = index === 0 ? "A" : "B";
@@ -59,7 +61,7 @@ export class DetectorPort {
    */
   takeSeconds(now: number, seconds: readonly (SecondSummary | null)[]): TimedSecond[] {
     if (isSetBack(this.lastTick, now)) this.lastTick = 0;
-    return seconds.flatMap((second, place) => {
+    const taken = seconds.flatMap((second, place) => {
       if (!second || second.sequence === this.lastSeq) return [];
       const at = Math.max(this.lastTick + 0.001, now - (seconds.length - 1 - place));
       this.lastTick = at;
@@ -71,6 +73,8 @@ export class DetectorPort {
       this.lastSat = (100 * second.saturatedClocks) / CLOCKS_PER_SECOND;
       return [{ at, second }];
     });
+    if (taken.length > 0) this.rates = [...this.rates, this.bpc].slice(-LAST_TOLD);
+    return taken;
   }
 
   /** Bursts by the bins of that scale: the port's own, or the finer one. */
@@ -85,21 +89,22 @@ export class DetectorPort {
   }
 
   loadOf({ wireBytes, winPeakBytes = [] }: SecondSummary): Load {
+    const bpc = Math.max(this.bpc, ...this.rates);
     const peaks = WINDOW_CLOCKS.map((clocks, k) =>
-      percent(winPeakBytes[k] ?? 0, clocks * this.winScale * this.bpc),
+      percent(winPeakBytes[k] ?? 0, clocks * this.winScale * bpc),
     );
-    return [percent(wireBytes, CLOCKS_PER_SECOND * this.bpc), ...peaks];
+    return [percent(wireBytes, CLOCKS_PER_SECOND * bpc), ...peaks];
   }
 
   /**
    * From the running count of a detector that tells no seconds. Null when a full link would have
    * taken the count all the way round.
    */
-  bandwidthPercent(now: number, { wireBytes, bytesPerClock }: DetectorStatus): number | null {
+  bandwidthPercent(now: number, { wireBytes, bytesPerClock: bpc }: DetectorStatus): number | null {
     const { prev } = this;
-    this.prev = { at: now, wire: wireBytes };
+    this.prev = { at: now, wire: wireBytes, bpc };
     if (!prev || now <= prev.at) return 0;
-    const most = (now - prev.at) * CLOCKS_PER_SECOND * bytesPerClock;
+    const most = (now - prev.at) * CLOCKS_PER_SECOND * Math.max(bpc, prev.bpc);
     return most < WIRE_COUNT_WRAPS ? percent((wireBytes - prev.wire) >>> 0, most) : null;
   }
 
