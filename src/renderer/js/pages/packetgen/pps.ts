@@ -42,8 +42,15 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
     state.change({ ppsShown, ppsNote: ppsShown && pps.enabled ? noteOf(pps) : "" });
   }
 
+  /** The unit counts each run from its start. */
+  function forget(): void {
+    counted = null;
+    polledAt = Number.NEGATIVE_INFINITY;
+  }
+
   return {
     poll,
+    forget,
 
     /** For a run that nobody watches: its seconds are counted all the same. */
     count(): void {
@@ -63,8 +70,7 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
       if ((await kelvane.pktgenPpsSet(id, pps !== "off", ppsLead)) !== true) {
         return t("The device refused the PPS alignment.");
       }
-      counted = null;
-      polledAt = Number.NEGATIVE_INFINITY;
+      forget();
       return pps === "off" ? null : follow(pps);
     },
   };

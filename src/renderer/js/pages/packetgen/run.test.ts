@@ -360,3 +360,23 @@ it("runs start on the second, which the timestamps follow, and are counted past 
   expect(calls).toContain("pktgenPpsSet false 0");
   unit.opts = 0x48;
 });
+
+it("a run's seconds are counted from its own start, also where the last run's were asked for meanwhile", async () => {
+  const { state, engine } = open();
+  const counted = (taken: number) => {
+    answers.pktgenPps = { enabled: true, leadNs: 120, aligned: true, taken, missed: 0 };
+    engine.follow();
+  };
+  answers.syncGet = { supported: true, mode: "gps" };
+  answers.syncSet = () => {
+    counted(9); // the page is shown, and this takes seconds
+    return { supported: true, mode: "ext" };
+  };
+  state.change({ frames: [row(60)], pps: "ext" });
+  counted(9);
+  expect(await engine.start()).toBeNull();
+  expect(calls).toContain("syncSet ext");
+  counted(0);
+  counted(3);
+  await vi.waitFor(() => expect(state.now.ppsNote).toContain("· 3 seconds sent"));
+});
