@@ -18,7 +18,9 @@ const COUNT_EVERY_MS = 60_000;
 export function createPps({ context, state }: Pick<PacketGen, "context" | "state">) {
   const id = context.deviceId();
   let counted: Counted | null = null;
-  let polledAt = Number.NEGATIVE_INFINITY;
+  /** No run is being counted: the unit counts each from its start, whoever starts it. */
+  let isOver = true;
+  let polledAt = 0;
   /** The firmware that was seen to know of such runs, with or without a timing board. */
   let known: number | null = null;
 
@@ -35,27 +37,23 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
   async function poll(): Promise<void> {
     polledAt = performance.now();
     const pps = await kelvane.pktgenPps(id);
-    const { fpga } = state.now;
+    const { fpga, running } = state.now;
+    if (isOver && running) counted = null;
+    isOver = !running;
     if (!pps && known === fpga) return; // a refused question tells nothing
     known = pps && fpga;
     const ppsShown = pps !== null && has(context.device(), OPT.GPS);
     state.change({ ppsShown, ppsNote: ppsShown && pps.enabled ? noteOf(pps) : "" });
   }
 
-  /** The unit counts each run from its start. */
-  function forget(): void {
-    counted = null;
-    polledAt = Number.NEGATIVE_INFINITY;
-  }
-
   return {
     poll,
-    forget,
 
     /** For a run that nobody watches: its seconds are counted all the same. */
     count(): void {
       const { running, ppsShown, pps } = state.now;
-      const isDue = performance.now() - polledAt >= COUNT_EVERY_MS;
+      if (!running) isOver = true;
+      const isDue = isOver || performance.now() - polledAt >= COUNT_EVERY_MS;
       if (isDue && running && ppsShown && pps !== "off") void poll();
     },
 
@@ -70,7 +68,7 @@ export function createPps({ context, state }: Pick<PacketGen, "context" | "state
       if ((await kelvane.pktgenPpsSet(id, pps !== "off", ppsLead)) !== true) {
         return t("The device refused the PPS alignment.");
       }
-      forget();
+      counted = null;
       return pps === "off" ? null : follow(pps);
     },
   };

@@ -361,22 +361,29 @@ it("runs start on the second, which the timestamps follow, and are counted past 
   unit.opts = 0x48;
 });
 
-it("a run's seconds are counted from its own start, also where the last run's were asked for meanwhile", async () => {
+it("a run's seconds are counted from its own start, whoever starts it", async () => {
   const { state, engine } = open();
-  const counted = (taken: number) => {
+  const take = (taken: number, running: boolean) => {
     answers.pktgenPps = { enabled: true, leadNs: 120, aligned: true, taken, missed: 0 };
+    engine.take({ id: 7, at: 0, pktgen: { running, sent: 0 } });
     engine.follow();
   };
   answers.syncGet = { supported: true, mode: "gps" };
   answers.syncSet = () => {
-    counted(9); // the page is shown, and this takes seconds
+    take(9, false); // the page is shown, and this takes seconds
     return { supported: true, mode: "ext" };
   };
   state.change({ frames: [row(60)], pps: "ext" });
-  counted(9);
+  take(9, false);
   expect(await engine.start()).toBeNull();
   expect(calls).toContain("syncSet ext");
-  counted(0);
-  counted(3);
+  take(0, true);
+  take(3, true);
   await vi.waitFor(() => expect(state.now.ppsNote).toContain("· 3 seconds sent"));
+
+  take(4, false); // a script stops it, and starts the next
+  await vi.waitFor(() => expect(state.now.ppsNote).toContain("· 4 seconds sent"));
+  take(0, true);
+  take(1, true);
+  await vi.waitFor(() => expect(state.now.ppsNote).toContain("· 1 seconds sent"));
 });

@@ -110,7 +110,6 @@ export function createEngine(
     told = performance.now();
     if ((await kelvane.pktgenStart(id, startedPort, gap, count)) !== true) return t(REFUSED);
     begun = performance.now();
-    pps.forget(); // the page has asked for the last run's seconds meanwhile
     run = loaded;
     given = loaded;
     state.change({ running: true, sent: 0 });
