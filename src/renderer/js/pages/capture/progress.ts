@@ -44,7 +44,7 @@ export class CaptureProgress {
     const passed = ended && !this.running && !capture.running;
     this.status = capture;
     this.running = capture.running;
-    const told = capture.running ? countedBy(captureState) : null;
+    const told = countedBy(captureState);
     if (began || passed) {
       this.atStart = (passed && before) || counted;
       this.lost = NONE;
@@ -76,7 +76,7 @@ export class CaptureProgress {
       this.running && this.status ? { bytes: this.status.bytesWritten, at: now } : null;
     if (!before || !this.written) return;
     const [bytes, ms] = [this.written.bytes - before.bytes, now - before.at];
-    if (ms > 0 && bytes >= 0) this.speed = (bytes * 8000) / ms;
+    if (ms > 0) this.speed = (bytes * 8000) / ms;
   }
 }
 
