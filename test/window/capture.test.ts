@@ -290,6 +290,22 @@ it("cuts a capture at the length typed, or does not start it", async () => {
   expect(features).toMatchObject({ Slicing: 1, SlicingLength: 64 });
 });
 
+it("cuts a capture at the length last typed, though the unit still takes another", async () => {
+  await open();
+  await flip("Packet slicing");
+  await w.answered();
+  await type("Slice length (bytes):", "64");
+  const heard = later<DeviceFeatures>();
+  w.answers.featuresGet = () => heard.answer;
+  await flip("Synchronize timestamps");
+  await type("Slice length (bytes):", "128");
+  await w.page.click(HEADER_BUTTON);
+  heard.give(features);
+  w.answers.featuresGet = () => features;
+  await until(() => called("captureStart").length > 0);
+  expect(features).toMatchObject({ SyncTimestamps: 1, SlicingLength: 128 });
+});
+
 it("cuts the next capture at a length typed during one, when Batch control starts it too", async () => {
   let cutAt: number | undefined;
   const captureStart = () => {
@@ -315,6 +331,36 @@ it("cuts the next capture at a length typed during one, when Batch control start
   takes = true;
   await batch("Start Selected");
   expect(cutAt).toBe(1000);
+});
+
+it("cuts the capture that runs to no length that is still being typed", async () => {
+  await open();
+  await start();
+  const length = "Slice length (bytes):";
+  const flipAndType = async (label: string, typed: string) => {
+    const heard = later<DeviceFeatures>();
+    w.answers.featuresGet = () => heard.answer;
+    await flip(label);
+    await type(length, typed); // before the unit has answered
+    heard.give(features);
+    await w.answered();
+  };
+  await flipAndType("Packet slicing", "2");
+  expect(features).toMatchObject({ Slicing: 1, SlicingLength: 128 });
+  await type(length, "200");
+  await flipAndType("Synchronize timestamps", "6");
+  expect(features).toMatchObject({ SyncTimestamps: 1, SlicingLength: 200 });
+  await type(length, "200");
+  features = { ...features, SlicingLength: 300 }; // by a script
+  await flipAndType("Disable Port A", "6");
+  expect(features).toMatchObject({ DisablePortA: 1, SlicingLength: 300 });
+
+  await type(length, "64");
+  takes = false;
+  await flipAndType("Transmit CRC errors", "640");
+  takes = true;
+  await flipAndType("Disable Port B", "6"); // repeats what was refused
+  expect(features).toMatchObject({ TransmitCrcErrors: 1, DisablePortB: 1, SlicingLength: 640 });
 });
 
 it("leaves another program's capture to disk cut as it is", async () => {

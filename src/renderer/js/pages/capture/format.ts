@@ -107,9 +107,13 @@ export function createFormat(context: PageContext) {
   let open = 0;
   async function apply(): Promise<boolean> {
     open++;
+    const cut = sliceLength();
+    const isNew = cut !== (form.applied()?.SlicingLength ?? 0);
     let before = known;
     const taken = await form.change((into) => {
       const changed = changes();
+      // half a number would cut the capture that runs: what is typed since the click waits
+      if (sliceLength() !== cut) changed.SlicingLength = isNew ? cut : into.SlicingLength;
       Object.assign(into, changed);
       before = known;
       known = { ...known, ...changed };
@@ -215,7 +219,8 @@ export function createFormat(context: PageContext) {
       const runs = capturedElsewhere || context.device()?.running;
       if (runs || !slicing?.input.checked || !cutsAnywhere()) return true;
       keepSomething();
-      return form.applied()?.SlicingLength === sliceLength() || apply();
+      const isCutSo = open === 0 && form.applied()?.SlicingLength === sliceLength();
+      return isCutSo || apply();
     },
 
     /** What the driver and Wireshark offer, each time the page is shown. */
