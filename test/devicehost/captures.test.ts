@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { simFail, simGet, simPlug, simSet, simUnplug } from "../../sim/control.ts";
+import { playFrames } from "../../sim/framefiles.ts";
 import * as capture from "../../src/main/capture.ts";
 import { start as startTool } from "../program/tool.ts";
 import {
@@ -218,6 +219,37 @@ describe("a capture to disk", () => {
     const since = host.readings.slice(before).filter(({ id }) => id === tap);
     expect(since.length).toBeGreaterThanOrEqual(2);
     await soon(() => expect(host.lastReading(loop)?.capture?.bytesWritten).toBeGreaterThan(50_000));
+  });
+
+  test("loses no frame because another unit became slow as it started", async () => {
+    start("tap", "gen", "loop");
+    simSet("tap", "traffic.a", "file");
+    simSet("tap", "traffic.b", "none");
+    await listed(TAP, GENERATOR, LOOP);
+    const [tap, loop] = [host.idOf(TAP), host.idOf(LOOP)];
+    const frame = { at: 0n, badFcs: false, bytes: Buffer.alloc(60) };
+    for (const { rate, refusals } of [
+      { rate: 2000, refusals: -1 }, // an older driver does not tell its counts
+      { rate: 100, refusals: 0 },
+    ]) {
+      playFrames("tap", 0, [frame], rate, 0);
+      simFail("tap", "GetCaptureState", -5, refusals);
+      simFail("tap", "DiskDumpStart", 300);
+      const before = Number(simGet("tap", "calls.DiskDumpStart"));
+      const pattern = `${rate}.pcapng`;
+      const started = host.cap(tap, "start", { directory: folder, pattern });
+      await soon(() => expect(simGet("tap", "calls.DiskDumpStart")).toBe(String(before + 1)));
+      simFail("loop", "FpgaRead", 2500); // the host's thread waits with it
+      await host.call({ kind: "dev", id: loop, method: "fpgaPeek", args: [0, 1] });
+      expect(await started).toEqual({ ok: true });
+      await sleep(200);
+      expect(await host.cap(tap, "stop")).toBe(true);
+
+      const args = ["-r", join(folder, pattern), "-T", "fields", "-e", "frame.time_delta"];
+      const steps = execFileSync("tshark", args, { encoding: "utf8" }).trim().split("\n");
+      expect(steps.length).toBeGreaterThan(rate);
+      expect(Math.max(...steps.map(Number))).toBeLessThan(0.02);
+    }
   });
 
   test("waits for no cable test", async () => {

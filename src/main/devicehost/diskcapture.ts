@@ -109,14 +109,27 @@ const RING_FULL = wording(
 
 /** The ring was emptied just before a start; after so long it has filled up again. */
 const SLOW_START_MS = 1000;
+/** A file that gets no frames holds less after its first seconds. */
+const WITHOUT_FRAMES = 64 * 1024;
 
 /** A disk that sleeps, or a slow unit, is long in starting; over a full ring no frame would come. */
 async function startOverEmptyRing(entry: UnitEntry, handle: number): Promise<boolean | null> {
   const asked = performance.now();
   if (!(await capture.ddStart(handle))) return false;
-  if (performance.now() - asked <= SLOW_START_MS || memcapture.ringFlush(entry)) return true;
+  if (performance.now() - asked <= SLOW_START_MS) return true;
+  // Maybe another unit kept this thread meanwhile: a capture that runs would lose frames.
+  if (getsFrames(handle) || memcapture.ringFlush(entry)) return true;
   await capture.ddFinish(handle);
   return null;
+}
+
+/** Told by its file, or where few have come, by the unit's counts: a full ring drops every frame. */
+function getsFrames(handle: number): boolean {
+  const written = insist(() => capture.ddStatus(handle))?.bytesWritten ?? 0;
+  if (written > WITHOUT_FRAMES) return true;
+  const state = insist(() => capture.captureState(handle));
+  if (!state?.statsValid || !state.accepted.some(Boolean)) return false;
+  return state.dropped.every((count) => count === 0);
 }
 
 async function stop(entry: UnitEntry): Promise<boolean> {
