@@ -313,6 +313,25 @@ describe("a capture to disk", () => {
     expect(simGet("tap", "reg.0139")).toBe("00");
     expect(stops()).toBe(before + 1);
   });
+
+  test("that is just starting is ended, too, by a host told to quit", async () => {
+    start("tap", "gen", "loop");
+    await listed(TAP, GENERATOR, LOOP);
+    const begin = (mac: string, pattern: string) =>
+      host.cap(host.idOf(mac), "start", { directory: folder, pattern, microburst: true });
+    expect(await begin(LOOP, "running.pcapng")).toEqual({ ok: true });
+    simFail("loop", "DiskDumpStop", 4500); // both write to a slow disk
+    simFail("tap", "DiskDumpStart", 1500);
+    begin(TAP, "starting.pcapng").catch(() => {});
+    await soon(() => expect(simGet("tap", "calls.DiskDumpStart")).toBe("1"));
+    await host.quit();
+    for (const mac of [TAP, LOOP]) {
+      const handle = (await capture.handleForMac(mac)) ?? -1;
+      const detectors = [0, 1].map((port) => capture.microburstStatus(handle, port, false));
+      expect(detectors).toMatchObject([{ enabled: false }, { enabled: false }]);
+    }
+    execFileSync("capinfos", [join(folder, "running.pcapng"), join(folder, "starting.pcapng")]);
+  });
 });
 
 /** The accepted count of the interface's last statistics block in a pcapng file. */

@@ -1,6 +1,7 @@
 /** Captures to disk. The library runs them on threads of its own; here they are begun and ended. */
 
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { isThere } from "../../core/basics/diskquestions.ts";
 import { inOrder } from "../../core/basics/inorder.ts";
 import * as testlock from "../../core/basics/testlock.ts";
@@ -141,9 +142,25 @@ async function stop(entry: UnitEntry): Promise<boolean> {
   return stopped;
 }
 
+/** Looks are counted, not time: slow units may keep this thread while a start waits to go on. */
+const LOOK_MS = 10;
+/** A start that is not through by then waits for its disk, which may have gone. */
+const LOOKS = 100;
+
 /** Ends the unit's capture, if one was begun here, so that what its cache holds reaches the disk. */
 export async function endOwnCapture(entry: UnitEntry): Promise<void> {
-  if (entry.ownCapture?.runs) await stop(entry).catch(() => {});
+  const end = async () => {
+    if (entry.ownCapture?.runs) await stop(entry).catch(() => {});
+  };
+  if (entry.ownCapture?.runs) return end();
+  // One that is just starting would leave the detectors on.
+  let isStarting = true;
+  const ended = ordered(entry, () => {
+    isStarting = false;
+    return end();
+  });
+  for (let looks = 0; isStarting && looks < LOOKS; looks++) await sleep(LOOK_MS);
+  if (!isStarting) await ended;
 }
 
 /** For a reading that finds no capture running: one that was begun here has ended by itself. */
