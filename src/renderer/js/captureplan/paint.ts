@@ -2,6 +2,7 @@
 
 import { exampleName } from "../../../core/shared/capturename.ts";
 import { font } from "../chart/surface.ts";
+import { LONGEST_NAME } from "../diskcapture/names.ts";
 import { t } from "../i18n.ts";
 import { paletteColour } from "../ui/theme.ts";
 import { boundaryDate, clockLabel, fitName } from "./names.ts";
@@ -104,8 +105,9 @@ export function paintPlan(ctx: CanvasRenderingContext2D, plan: PlanConfig, width
 
 const isFile = (entry: Entry | undefined) => typeof entry === "number";
 
+/** A whole page of text, pasted by mistake, would take seconds to fit. */
 const nameOf = ({ pattern, localTime }: PlanConfig, file: number, now: Date) =>
-  exampleName(pattern, file, now, localTime);
+  exampleName(pattern, file, now, localTime).slice(0, LONGEST_NAME);
 
 function widestText(plan: PlanConfig): string {
   if (onTheClock(plan)) return plan.seconds < 60 ? "00:00:00 → 00:00:00" : "00:00 → 00:00";

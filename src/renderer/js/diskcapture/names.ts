@@ -19,7 +19,7 @@ export function unitTag({ id, mac, alias }: Named): string {
 }
 
 /** No system takes a longer one. */
-const LONGEST_NAME = 255;
+export const LONGEST_NAME = 255;
 
 /** Why no file can have such a name; null when one can. */
 export function patternFault(pattern: string): string | null {
