@@ -268,7 +268,8 @@ it("keeps what is typed as a capture begins, and shows what the unit applies onc
       await w.push("onSample", reading(0, { capture: { running } as CaptureStatus }));
     }
     await until(() => asked() === answers.length);
-    for (const { give } of answers) give({ ...noFields, ...told });
+    answers[0]?.give(noFields); // a script sets the filter in between
+    answers[1]?.give({ ...noFields, ...told });
     await w.answered();
     return fieldsOn();
   }

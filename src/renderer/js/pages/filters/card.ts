@@ -69,7 +69,8 @@ export function createFilterCard(
   const waits = () => (misread?.() ?? []).length > 0 || held.some((record) => record.differs());
 
   async function load(keepsEdits: boolean): Promise<boolean> {
-    const waiting = keepsEdits && touched && waits();
+    touched &&= keepsEdits; // at once: a capture may begin, and ask as well, before this is answered
+    const waiting = touched && waits();
     const heard = await Promise.all(held.map((record) => record.load(waiting)));
     if (!waiting && heard.every(Boolean)) touched = false;
     unheard = !told();
