@@ -300,6 +300,7 @@ it("cuts a capture at the length last typed, though the unit still takes another
   await flip("Synchronize timestamps");
   await type("Slice length (bytes):", "128");
   await w.page.click(HEADER_BUTTON);
+  await type("Slice length (bytes):", "7"); // for a later one
   heard.give(features);
   w.answers.featuresGet = () => features;
   await until(() => called("captureStart").length > 0);

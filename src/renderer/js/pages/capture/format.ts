@@ -105,10 +105,13 @@ export function createFormat(context: PageContext) {
 
   /** The last of several changes shows what the unit made of them all. */
   let open = 0;
+  /** One that is under way may still bring another length. */
+  const isCutSo = () => open === 0 && form.applied()?.SlicingLength === sliceLength();
+
   async function apply(): Promise<boolean> {
-    open++;
     const cut = sliceLength();
-    const isNew = cut !== (form.applied()?.SlicingLength ?? 0);
+    const isNew = !isCutSo();
+    open++;
     let before = known;
     const taken = await form.change((into) => {
       const changed = changes();
@@ -219,8 +222,7 @@ export function createFormat(context: PageContext) {
       const runs = capturedElsewhere || context.device()?.running;
       if (runs || !slicing?.input.checked || !cutsAnywhere()) return true;
       keepSomething();
-      const isCutSo = open === 0 && form.applied()?.SlicingLength === sliceLength();
-      return isCutSo || apply();
+      return isCutSo() || apply();
     },
 
     /** What the driver and Wireshark offer, each time the page is shown. */
