@@ -149,16 +149,14 @@ const LOOKS = 100;
 
 /** Ends the unit's capture, if one was begun here, so that what its cache holds reaches the disk. */
 export async function endOwnCapture(entry: UnitEntry): Promise<void> {
+  let isStarting = true;
   const end = async () => {
+    isStarting = false;
     if (entry.ownCapture?.runs) await stop(entry).catch(() => {});
   };
   if (entry.ownCapture?.runs) return end();
   // One that is just starting would leave the detectors on.
-  let isStarting = true;
-  const ended = ordered(entry, () => {
-    isStarting = false;
-    return end();
-  });
+  const ended = ordered(entry, end);
   for (let looks = 0; isStarting && looks < LOOKS; looks++) await sleep(LOOK_MS);
   if (!isStarting) await ended;
 }
