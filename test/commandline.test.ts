@@ -172,6 +172,15 @@ test.concurrent("the usage text is the answer, and an unknown word an error", as
   ]);
 });
 
+test.concurrent("a call that is refused after a second is made again", async () => {
+  const units = freshUnits();
+  const told = await tool("diag portmap", units);
+  await sim("set tap latency=1100", units);
+  await sim("fail tap GetPortMap -1", units);
+  expect(await tool("diag portmap", units)).toEqual(told);
+  expect(told.output).toContain("port A is the device's port 1");
+});
+
 test.concurrent("no unit is written to by chance", async () => {
   const units = freshUnits();
   const write = "typerecord set 0x120c --yes";

@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { simPlug, simReset, simUnplug } from "../sim/control.ts";
+import { simFail, simPlug, simReset, simSet, simUnplug } from "../sim/control.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -50,3 +50,21 @@ it(
     expect(await shown(".rail-item.active")).toBe(title);
   },
 );
+
+it("has a tab within twelve seconds though it hangs for the first five", tries, async () => {
+  const hang = (latency: number, times: number) => {
+    simSet("loop", "latency", latency);
+    for (const question of ["FirmwareUpdateGetProgress", "GetDeviceMAC", "GetDeviceFamily"]) {
+      simFail("loop", question, -1, times);
+    }
+  };
+  simUnplug("loop");
+  hang(1500, -1);
+  simPlug("loop");
+  const plugged = Date.now();
+  await sleep(5000);
+  hang(0, 0);
+  const tabs = () => manager.page.$$eval(".tab.unit", (all) => all.map((tab) => tab.textContent));
+  await until(async () => (await tabs()).some((text) => text?.includes("00:00:5e:00:53:ff")));
+  expect(Date.now() - plugged).toBeLessThan(12_000);
+});

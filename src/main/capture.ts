@@ -13,6 +13,7 @@ export {
   forgetUnit,
   isFlashLocked,
   releaseFlash,
+  tellsWriting,
 } from "./capture/flashguard.ts";
 export { lookAtCalls } from "./capture/functions.ts";
 export * from "./capture/identity.ts";

@@ -85,18 +85,16 @@ describe("units that come and go", () => {
     for (const question of QUESTIONS) simFail("gen", question, -1, -1);
     simSet("gen", "latency", 2100);
     simPlug("gen");
-    await soon(() => expect(calls("GetDeviceMAC")).toBe(1));
+    await soon(() => expect(calls("FirmwareUpdateGetProgress")).toBeGreaterThan(2));
     const asked = Date.now();
     await host.call({ kind: "dev", id, method: "fpgaPeek", args: [0] });
     await soon(() => expect(host.lastReading(id)?.at).toBeGreaterThan(asked));
     expect(host.lastReading(id)?.capture?.running).toBe(true);
     expect(kinds).toContain("alive");
-    // Nobody asks it to find another unit's handle.
+    // Nobody asks it anything else, not even to find another unit's handle.
     simPlug("cu");
     await soon(() => expect(host.lastReading(host.idOf(COPPER))?.capture).toBeDefined());
-    expect(["FirmwareUpdateGetProgress", "GetDeviceMAC", "GetDeviceType"].map(calls)).toEqual([
-      3, 1, 0,
-    ]);
+    expect(["GetDeviceFamily", "GetDeviceMAC", "GetDeviceType"].map(calls)).toEqual([0, 0, 0]);
 
     simUnplug("gen");
     for (const question of QUESTIONS) simFail("gen", question, -1, 0);

@@ -11,7 +11,7 @@ import { RESULT } from "../../core/shared/results.ts";
 import { CHANGES } from "./calllog.ts";
 import { macText } from "./convert.ts";
 import { type Functions, type Native, noted, OPTIONAL, REQUIRED } from "./functions.ts";
-import { insist, wasRefused } from "./refusals.ts";
+import { hasTimedOut, insist, wasRefused } from "./refusals.ts";
 import { forgetWrite, writeProgress } from "./writeprogress.ts";
 
 const lock = unitLock("flash");
@@ -37,7 +37,7 @@ export function flashWriter(id: number): "here" | "elsewhere" | null {
 const ASK_MS = 500;
 
 /** The writer may know nothing of the lock: the maker's older tool, or one of another user's. */
-function saysWriting(id: number): boolean {
+function saysWriting(id: number, limitMs = Infinity): boolean {
   const last = asked.get(id);
   const started = performance.now();
   if (last && started < last.until) return last.isWriting;
@@ -45,11 +45,22 @@ function saysWriting(id: number): boolean {
   const says = () => progress && writeProgress(id, progress).ret;
   // Who has heard nothing of the unit yet cannot tell a refusal in the middle of a write, however long it
   // took: a call that got through then could cost the unit its firmware.
-  const isWriting = (last ? says() : insist(says, wasRefused, Infinity)) === RESULT.AGAIN;
+  const isWriting = (last ? says() : insist(says, wasRefused, limitMs)) === RESULT.AGAIN;
   // Of a unit that is long in answering, this may take a fifth of the time: others wait meanwhile.
   const now = performance.now();
   asked.set(id, { until: now + Math.max(ASK_MS, 4 * (now - started)), isWriting });
   return isWriting;
+}
+
+/**
+ * Asks a unit that is met, maybe anew, whether it is being written. False when that runs into a time-out:
+ * then nobody can tell, and any other call could cost the unit its firmware.
+ */
+export function tellsWriting(id: number, limitMs: number): boolean {
+  // "Nobody writes it" may have been concluded from a refusal, or of another unit.
+  forgetUnit(id);
+  saysWriting(id, limitMs);
+  return !hasTimedOut();
 }
 
 /** The same for a unit that another program writes, without an id. */

@@ -355,7 +355,7 @@ function bound(library: LibraryHandle, [head, ...parameters]: Signature): Native
     onCall();
     const started = performance.now();
     const result = call()(...args);
-    return noted(result, performance.now() - started);
+    return noted(result, performance.now() - started, args[0]);
   };
   return Object.assign(synchronous, {
     async: (...all: unknown[]) => {
@@ -375,10 +375,10 @@ export function lookAtCalls(look: () => void): void {
 }
 
 /**
- * The code of the last call, for whoever has to say why a wrapper came back with nothing, and how long
- * this thread was kept for it. There is no code when the library lacks the function.
+ * The code of the last call, for whoever has to say why a wrapper came back with nothing, how long this
+ * thread was kept for it, and by which unit. There is no code when the library lacks the function.
  */
-export const last: { code?: unknown; ms: number } = { ms: 0 };
+export const last: { code?: unknown; ms: number; unit?: unknown } = { ms: 0 };
 
 /** A call that is refused after so long has run into a time-out: the unit hangs. */
 export const TIMEOUT_MS = 1000;
@@ -386,9 +386,10 @@ export const TIMEOUT_MS = 1000;
 /** How long this thread was kept by such calls in all. */
 export const timeouts = { ms: 0 };
 
-export function noted<Result>(result: Result, ms = 0): Result {
+export function noted<Result>(result: Result, ms = 0, unit?: unknown): Result {
   last.code = result;
   last.ms = ms;
+  last.unit = unit;
   if (result === RESULT.FAILED && ms >= TIMEOUT_MS) timeouts.ms += ms;
   return result;
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { RESULT } from "../../core/shared/results.ts";
 import { noted } from "./functions.ts";
-import { insist, patience } from "./refusals.ts";
+import { hurried, insist, patience } from "./refusals.ts";
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ["performance"] });
@@ -23,16 +23,17 @@ test("a refused call is made three times, any other answer counts at once", () =
   }
 });
 
-test("a call that runs into its time-out is not made again, a slow one is", () => {
-  for (const [ms, calls] of [
-    [400, 3],
-    [700, 2],
-    [3500, 1],
-  ] as const) {
-    const call = vi.fn(() => noted(RESULT.FAILED, ms));
+test("a slow call is made again, too, but not on a unit that hangs, nor where all others wait", () => {
+  const callsOf = (ms: number, code: number = RESULT.FAILED, unit = 1) => {
+    const call = vi.fn(() => noted(code, ms, unit));
     insist(call);
-    expect(call).toHaveBeenCalledTimes(calls);
-  }
+    return call.mock.calls.length;
+  };
+  expect([callsOf(1100), callsOf(1100), callsOf(400)]).toEqual([3, 1, 3]);
+  expect([callsOf(3500), callsOf(3500, 0, 2), callsOf(3500)]).toEqual([3, 1, 1]);
+  expect([callsOf(0, 0), callsOf(1100)]).toEqual([1, 3]);
+  callsOf(0, 0);
+  expect(hurried(() => [callsOf(400), callsOf(700), callsOf(1100)])).toEqual([3, 2, 1]);
 });
 
 test("a refusal counts once it has stood for the whole time", () => {

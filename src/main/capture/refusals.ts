@@ -10,27 +10,53 @@ import { last, TIMEOUT_MS } from "./functions.ts";
 /** Whether the call that was made last was refused. */
 export const wasRefused = (): boolean => last.code === RESULT.FAILED;
 
+/** Whether that took as long as a time-out. */
+export const hasTimedOut = (): boolean => wasRefused() && last.ms >= TIMEOUT_MS;
+
 const TRIES = 3;
 
 /** How many answers `insist` has come back without. */
 export const unanswered = { count: 0 };
 
+let isHurried = false;
+
+/** For work that all others wait for. */
+export function hurried<Answer>(work: () => Answer): Answer {
+  const before = isHurried;
+  isHurried = true;
+  try {
+    return work();
+  } finally {
+    isHurried = before;
+  }
+}
+
+/** The units whose last answer did not come before the call had run into its time-out each time. */
+const hanging = new Set<unknown>();
+
+/** On the last call. */
+const limit = () => (isHurried || hanging.has(last.unit) ? TIMEOUT_MS : Infinity);
+
 /**
- * The answer of a call that is made again, at once, while it is refused: three times in all, but no more
- * once that has taken as long as a time-out. A call without a code has a sign of refusal of its own.
+ * The answer of a call that is made again, at once, while it is refused: three times in all. Where all
+ * others wait, and on a unit that hangs, it is not made again once that has taken as long as a time-out.
+ * A call without a code has a sign of refusal of its own.
  */
 export function insist<Answer>(
   call: () => Answer,
   isRefused: (answer: Answer) => boolean = wasRefused,
-  limitMs = TIMEOUT_MS,
+  limitMs?: number,
 ): Answer {
   let answer = call();
   let keptMs = last.ms;
-  for (let tries = 1; tries < TRIES && isRefused(answer) && keptMs < limitMs; tries += 1) {
+  for (let tries = 1; tries < TRIES && isRefused(answer); tries += 1) {
+    if (keptMs >= (limitMs ?? limit())) break;
     answer = call();
     keptMs += last.ms;
   }
   if (isRefused(answer)) unanswered.count += 1;
+  if (isRefused(answer) && last.ms >= TIMEOUT_MS) hanging.add(last.unit);
+  else hanging.delete(last.unit);
   return answer;
 }
 

@@ -3,7 +3,7 @@
  * seconds of waiting, and the other units wait meanwhile.
  */
 
-import { timeouts } from "../capture/functions.ts";
+import { TIMEOUT_MS, timeouts } from "../capture/functions.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
 
@@ -42,21 +42,37 @@ export function endBackoff(entry: UnitEntry): void {
   if (entry.backoff) entry.backoff = { ...entry.backoff, until: 0 };
 }
 
-/**
- * The units that are not listed yet, since they were asked in vain what they are: when that was first,
- * and until when they are not asked again.
- */
-const strangers = new Map<number, { readonly since: number; until: number }>();
+/** A unit that is not listed yet, since it was asked in vain what it is. */
+interface Stranger {
+  /** When that was first, and until when it is not asked again. */
+  readonly since: number;
+  until: number;
+  /** How long it has kept the others waiting that it was not left alone for yet. */
+  keptMs: number;
+}
+
+const strangers = new Map<number, Stranger>();
 
 /** One that has just started may refuse for so long, however slowly it does. */
 const STARTING_MS = 4000;
+/** If it hangs meanwhile, the others have their turn for so long. */
+const TURN_MS = 2000;
+/** By then it tells whether it is being written, or it never does. */
+const TELLING_MS = 20_000;
 /** What takes less holds nobody up. */
 const SHORT_MS = 500;
 /** All that hang take a fifth of the time together: the other units wait meanwhile. */
 const SHARE = 5;
 
-export const isStrangerLeftAlone = (id: number): boolean =>
-  performance.now() < (strangers.get(id)?.until ?? 0);
+export const areStrangersThere = (): boolean => strangers.size > 0;
+
+const untilOf = (id: number): number => strangers.get(id)?.until ?? 0;
+
+export const isStrangerLeftAlone = (id: number): boolean => performance.now() < untilOf(id);
+
+/** Those that may be asked now: who has not hung yet comes first. */
+export const inTurn = (ids: readonly number[]): number[] =>
+  ids.filter((id) => !isStrangerLeftAlone(id)).sort((a, b) => untilOf(a) - untilOf(b));
 
 /** Answers which of them have left the bus: what comes under their ids is asked at once. */
 export function forgetStrangers(listed: ReadonlySet<number>): number[] {
@@ -74,6 +90,10 @@ export function askStranger<Found>(
   ask: (writer: ReturnType<typeof capture.flashWriter>) => Found | null,
 ): Found | null {
   const started = performance.now();
+  if (!isReady(id)) {
+    pause(id, started, true);
+    return null;
+  }
   const before = timeouts.ms;
   const hangs = () => timeouts.ms - before > GIVE_UP_MS;
   const writer = capture.flashWriter(id);
@@ -92,11 +112,29 @@ export function askStranger<Found>(
   return found;
 }
 
+/** Whether the unit can be asked what it is, and not lose its firmware by that. */
+function isReady(id: number): boolean {
+  const since = strangers.get(id)?.since;
+  const tells = () => capture.tellsWriting(id, since === undefined ? Infinity : TIMEOUT_MS);
+  if (tells()) return true;
+  // One that never tells is listed all the same, if it answers anything else. By then it may tell, too.
+  const isNew = since === undefined || performance.now() - since < TELLING_MS;
+  if (isNew || capture.macOf(id) === null) return false;
+  tells();
+  return true;
+}
+
 function pause(id: number, started: number, hangs: boolean): void {
   const now = performance.now();
-  const stranger = strangers.get(id) ?? { since: now, until: 0 };
+  const stranger = strangers.get(id) ?? { since: now, until: 0, keptMs: 0 };
   strangers.set(id, stranger);
   const isStarting = now - stranger.since < STARTING_MS;
   if (!hangs && (isStarting || now - started < SHORT_MS)) return;
-  stranger.until = started + SHARE * strangers.size * (now - started);
+  stranger.keptMs += now - started;
+  if (isStarting) {
+    stranger.until = now + TURN_MS;
+  } else {
+    stranger.until = now + (SHARE * strangers.size - 1) * stranger.keptMs;
+    stranger.keptMs = 0;
+  }
 }

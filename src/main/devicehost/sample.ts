@@ -7,6 +7,7 @@
 import * as testlock from "../../core/basics/testlock.ts";
 import { BEING_WRITTEN } from "../../core/shared/devices.ts";
 import type { Reading } from "../../core/shared/reading.ts";
+import { hurried } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as selftest from "../selftest.ts";
@@ -34,7 +35,7 @@ export async function sample(): Promise<void> {
   for (const entry of units.values()) {
     await turn();
     // It may have gone meanwhile.
-    if (units.get(entry.info.id) === entry) tell(entry);
+    if (units.get(entry.info.id) === entry) hurried(() => tell(entry));
   }
   if (writersChanged()) scan();
 }

@@ -20,6 +20,8 @@ const bus = vi.hoisted(() => ({
   /** Those that run into a time-out when asked for their family. */
   hang: [] as number[],
   hangMs: 0,
+  /** Until when unit 1 runs into a time-out at every question. */
+  hangsUntil: 0,
 }));
 
 vi.mock("./host.ts", () => ({ HOST_START: -1500, post: vi.fn() }));
@@ -34,6 +36,13 @@ vi.mock("../capture.ts", () => ({
   loadFailure: () => "no such file",
   flashWriter: (id: number) => (id === 0 ? bus.writer : null),
   forgetUnit: () => {},
+  tellsWriting(id: number, limitMs: number) {
+    for (let tries = limitMs === Infinity ? 3 : 1; tries > 0; tries--) {
+      if (id !== 1 || performance.now() >= bus.hangsUntil) return true;
+      vi.advanceTimersByTime(bus.hangMs);
+    }
+    return false;
+  },
   checkingEachCall: <Answer>(_: () => void, work: () => Answer) => work(),
 }));
 vi.mock("../device/index.ts", () => ({
@@ -194,6 +203,16 @@ test("a single time-out of a unit that starts does not keep it from the list", (
   expect(scanWith(0, 1)).toEqual([0]);
   bus.hang = [];
   expect(scanWith(0, 1)).toEqual([0, 1]);
+});
+
+test("a unit that hangs for its first five seconds is listed within twelve", () => {
+  for (const hangMs of [1000, 1500, 2400, 3500, 5000]) {
+    scanWith(0);
+    const plugged = performance.now();
+    Object.assign(bus, { hangMs, hangsUntil: plugged + 5000 });
+    while (!scanWith(0, 1).includes(1)) vi.advanceTimersByTime(2000);
+    expect(performance.now() - plugged).toBeLessThan(12_000);
+  }
 });
 
 test("a library that stays unusable empties the list and gives its reason", () => {

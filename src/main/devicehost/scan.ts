@@ -3,11 +3,18 @@
 import * as capturelock from "../../core/capturelock.ts";
 import { describe } from "../../core/describe.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
-import { unanswered } from "../capture/refusals.ts";
+import { hurried, unanswered } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import * as features from "../features.ts";
-import { askStranger, forgetStrangers, isLeftAlone, isStrangerLeftAlone } from "./backoff.ts";
+import {
+  areStrangersThere,
+  askStranger,
+  forgetStrangers,
+  inTurn,
+  isLeftAlone,
+  isStrangerLeftAlone,
+} from "./backoff.ts";
 import { unitBack, unitLeft } from "./diskrun.ts";
 import { type UnitEntry, units } from "./entry.ts";
 import { forgetEqualisers } from "./eyescan.ts";
@@ -66,7 +73,9 @@ export function restartExpected(): boolean {
   return performance.now() < restartUntil;
 }
 
-export function scan(): void {
+export const scan = (): void => hurried(look);
+
+function look(): void {
   if (!manager.available()) {
     unavailable++;
     if (unavailable >= GONE_AFTER) {
@@ -102,13 +111,12 @@ export function scan(): void {
     reticent.delete(id);
     capture.forgetUnit(id);
   }
-  for (const id of listed) {
-    if (units.has(id) || isStrangerLeftAlone(id)) continue;
+  for (const id of inTurn([...listed].filter((each) => !units.has(each)))) {
     add(id);
     // It kept the others waiting: they have their turn before the next one is asked.
-    if (isStrangerLeftAlone(id)) return;
+    if (isStrangerLeftAlone(id)) break;
   }
-  const silentMs = SILENT_START_MS + (reticent.size > 0 ? RETICENT_MS : 0);
+  const silentMs = SILENT_START_MS + (areStrangersThere() ? RETICENT_MS : 0);
   if (units.size === 0 && performance.now() - HOST_START < silentMs) return;
   publish();
 }
