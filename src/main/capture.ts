@@ -8,12 +8,12 @@ export * from "./capture/features.ts";
 export * from "./capture/filters.ts";
 export * from "./capture/firmware.ts";
 export {
+  canBeMet,
   claimFlash,
   flashWriter,
   forgetUnit,
   isFlashLocked,
   releaseFlash,
-  tellsWriting,
 } from "./capture/flashguard.ts";
 export { lookAtCalls } from "./capture/functions.ts";
 export * from "./capture/identity.ts";

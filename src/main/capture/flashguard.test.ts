@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { RESULT } from "../../core/shared/results.ts";
-import { guardFlash, tellsWriting } from "./flashguard.ts";
+import { canBeMet, guardFlash } from "./flashguard.ts";
 import { type Functions, noted } from "./functions.ts";
 
 const reached: number[] = [];
@@ -23,10 +23,8 @@ test("a program whose first question is refused leaves a unit alone that another
 });
 
 test("a unit that hung when it was met is asked anew whether it is being written", () => {
-  const { FAILED, AGAIN } = RESULT;
-  const functions = written(FAILED, FAILED, FAILED, FAILED, AGAIN);
-  expect([tellsWriting(8, Infinity), tellsWriting(8, 1000)]).toEqual([false, false]);
-  expect(tellsWriting(8, 1000)).toBe(true);
-  expect(functions.restartDevice(8)).toBe(AGAIN);
+  const functions = written(RESULT.FAILED, RESULT.FAILED, RESULT.AGAIN);
+  expect([canBeMet(8, false), canBeMet(8, true), canBeMet(8, false)]).toEqual([false, false, true]);
+  expect(functions.restartDevice(8)).toBe(RESULT.AGAIN);
   expect(reached).toEqual([]);
 });

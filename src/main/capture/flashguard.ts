@@ -37,7 +37,7 @@ export function flashWriter(id: number): "here" | "elsewhere" | null {
 const ASK_MS = 500;
 
 /** The writer may know nothing of the lock: the maker's older tool, or one of another user's. */
-function saysWriting(id: number, limitMs = Infinity): boolean {
+function saysWriting(id: number, isRefused = wasRefused): boolean {
   const last = asked.get(id);
   const started = performance.now();
   if (last && started < last.until) return last.isWriting;
@@ -45,22 +45,11 @@ function saysWriting(id: number, limitMs = Infinity): boolean {
   const says = () => progress && writeProgress(id, progress).ret;
   // Who has heard nothing of the unit yet cannot tell a refusal in the middle of a write, however long it
   // took: a call that got through then could cost the unit its firmware.
-  const isWriting = (last ? says() : insist(says, wasRefused, limitMs)) === RESULT.AGAIN;
+  const isWriting = (last ? says() : insist(says, isRefused, Infinity)) === RESULT.AGAIN;
   // Of a unit that is long in answering, this may take a fifth of the time: others wait meanwhile.
   const now = performance.now();
   asked.set(id, { until: now + Math.max(ASK_MS, 4 * (now - started)), isWriting });
   return isWriting;
-}
-
-/**
- * Asks a unit that is met, maybe anew, whether it is being written. False when that runs into a time-out:
- * then nobody can tell, and any other call could cost the unit its firmware.
- */
-export function tellsWriting(id: number, limitMs: number): boolean {
-  // "Nobody writes it" may have been concluded from a refusal, or of another unit.
-  forgetUnit(id);
-  saysWriting(id, limitMs);
-  return !hasTimedOut();
 }
 
 /** The same for a unit that another program writes, without an id. */
@@ -81,6 +70,24 @@ export function forgetUnit(id: number): void {
   met.delete(id);
   asked.delete(id);
   forgetWrite(id);
+}
+
+/**
+ * Whether a unit that is met, maybe anew, can be asked what it is: not while the question whether it is
+ * being written runs into a time-out, since any other call could cost it its firmware then.
+ */
+export function canBeMet(id: number, isLate: boolean): boolean {
+  const tells = () => {
+    // "Nobody writes it" may have been concluded from a refusal, or of another unit.
+    forgetUnit(id);
+    saysWriting(id, () => wasRefused() && !hasTimedOut());
+    return !hasTimedOut();
+  };
+  if (tells()) return true;
+  // One that never tells is met all the same, if it answers anything else. By then it may tell, too.
+  if (!isLate || macOf(id) === null) return false;
+  tells();
+  return true;
 }
 
 const TURN_MS = 500;

@@ -3,7 +3,7 @@
  * seconds of waiting, and the other units wait meanwhile.
  */
 
-import { TIMEOUT_MS, timeouts } from "../capture/functions.ts";
+import { timeouts } from "../capture/functions.ts";
 import * as capture from "../capture.ts";
 import type { UnitEntry } from "./entry.ts";
 
@@ -42,19 +42,17 @@ export function endBackoff(entry: UnitEntry): void {
   if (entry.backoff) entry.backoff = { ...entry.backoff, until: 0 };
 }
 
-/** A unit that is not listed yet, since it was asked in vain what it is. */
+/** When a unit was first asked what it is, and until when it is not asked again. */
 interface Stranger {
-  /** When that was first, and until when it is not asked again. */
   readonly since: number;
   until: number;
-  /** How long it has kept the others waiting that it was not left alone for yet. */
-  keptMs: number;
 }
 
+/** The units that are not listed yet, since they were asked that in vain. */
 const strangers = new Map<number, Stranger>();
 
-/** One that has just started may refuse for so long, however slowly it does. */
-const STARTING_MS = 4000;
+/** One that has just started may refuse or hang for so long. */
+const STARTING_MS = 5000;
 /** If it hangs meanwhile, the others have their turn for so long. */
 const TURN_MS = 2000;
 /** By then it tells whether it is being written, or it never does. */
@@ -90,8 +88,10 @@ export function askStranger<Found>(
   ask: (writer: ReturnType<typeof capture.flashWriter>) => Found | null,
 ): Found | null {
   const started = performance.now();
-  if (!isReady(id)) {
-    pause(id, started, true);
+  const stranger = strangers.get(id) ?? { since: started, until: 0 };
+  strangers.set(id, stranger);
+  if (!capture.canBeMet(id, started - stranger.since >= TELLING_MS)) {
+    pause(stranger, started, true);
     return null;
   }
   const before = timeouts.ms;
@@ -108,33 +108,13 @@ export function askStranger<Found>(
     if (!hangs()) throw failure;
   }
   if (found) strangers.delete(id);
-  else pause(id, started, hangs());
+  else pause(stranger, started, hangs());
   return found;
 }
 
-/** Whether the unit can be asked what it is, and not lose its firmware by that. */
-function isReady(id: number): boolean {
-  const since = strangers.get(id)?.since;
-  const tells = () => capture.tellsWriting(id, since === undefined ? Infinity : TIMEOUT_MS);
-  if (tells()) return true;
-  // One that never tells is listed all the same, if it answers anything else. By then it may tell, too.
-  const isNew = since === undefined || performance.now() - since < TELLING_MS;
-  if (isNew || capture.macOf(id) === null) return false;
-  tells();
-  return true;
-}
-
-function pause(id: number, started: number, hangs: boolean): void {
+function pause(stranger: Stranger, started: number, hangs: boolean): void {
   const now = performance.now();
-  const stranger = strangers.get(id) ?? { since: now, until: 0, keptMs: 0 };
-  strangers.set(id, stranger);
-  const isStarting = now - stranger.since < STARTING_MS;
+  const isStarting = started - stranger.since < STARTING_MS;
   if (!hangs && (isStarting || now - started < SHORT_MS)) return;
-  stranger.keptMs += now - started;
-  if (isStarting) {
-    stranger.until = now + TURN_MS;
-  } else {
-    stranger.until = now + (SHARE * strangers.size - 1) * stranger.keptMs;
-    stranger.keptMs = 0;
-  }
+  stranger.until = isStarting ? now + TURN_MS : started + SHARE * strangers.size * (now - started);
 }

@@ -36,12 +36,10 @@ vi.mock("../capture.ts", () => ({
   loadFailure: () => "no such file",
   flashWriter: (id: number) => (id === 0 ? bus.writer : null),
   forgetUnit: () => {},
-  tellsWriting(id: number, limitMs: number) {
-    for (let tries = limitMs === Infinity ? 3 : 1; tries > 0; tries--) {
-      if (id !== 1 || performance.now() >= bus.hangsUntil) return true;
-      vi.advanceTimersByTime(bus.hangMs);
-    }
-    return false;
+  canBeMet(id: number) {
+    const hangs = id === 1 && performance.now() < bus.hangsUntil;
+    if (hangs) vi.advanceTimersByTime(bus.hangMs);
+    return !hangs;
   },
   checkingEachCall: <Answer>(_: () => void, work: () => Answer) => work(),
 }));
@@ -91,6 +89,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: Date.UTC(2026, 11, 30) });
   units.clear();
   Object.assign(bus, { usable: true, opts: 0x40, fpga: 480, writer: null, refuses: [], hang: [] });
+  bus.hangsUntil = 0;
   vi.mocked(post).mockClear();
 });
 
@@ -175,6 +174,23 @@ test("a window that opens on such a unit alone is told of none before it is list
   expect(scanWith(0)).toEqual([0]);
 });
 
+test("nor is it told of none while the only unit hangs", () => {
+  Object.assign(bus, { hangMs: 1500, hangsUntil: Infinity });
+  scanWith(1);
+  scanWith(1);
+  expect(post).not.toHaveBeenCalled();
+  bus.hangsUntil = 0;
+  vi.advanceTimersByTime(2000);
+  expect(scanWith(1)).toEqual([1]);
+});
+
+test("nor before a unit beside one that hangs was asked", () => {
+  Object.assign(bus, { hangMs: 6000, hangsUntil: Infinity });
+  scanWith(1, 2);
+  expect(post).not.toHaveBeenCalled();
+  expect(scanWith(1, 2)).toEqual([2]);
+});
+
 test("units that hang take a fifth of the time together, and are asked at once when plugged in anew", () => {
   const started = performance.now();
   expect(scanWith(0)).toEqual([0]);
@@ -184,7 +200,7 @@ test("units that hang take a fifth of the time together, and are asked at once w
   expect(bus.asked).toEqual([1]);
   scanWith(0, 1, 2, 3);
   expect(scanWith(0, 1, 2, 3)).toEqual([0, 3]);
-  while (performance.now() - started < 600_000) {
+  while (performance.now() - started < 1_200_000) {
     vi.advanceTimersByTime(2000);
     scanWith(0, 1, 2, 3);
   }

@@ -114,7 +114,11 @@ function look(): void {
   for (const id of inTurn([...listed].filter((each) => !units.has(each)))) {
     add(id);
     // It kept the others waiting: they have their turn before the next one is asked.
-    if (isStrangerLeftAlone(id)) break;
+    if (isStrangerLeftAlone(id)) {
+      // One of those may be well: the window would leave its page for an empty list.
+      if (units.size === 0) return;
+      break;
+    }
   }
   const silentMs = SILENT_START_MS + (areStrangersThere() ? RETICENT_MS : 0);
   if (units.size === 0 && performance.now() - HOST_START < silentMs) return;
