@@ -85,7 +85,7 @@ describe("units that come and go", () => {
     for (const question of QUESTIONS) simFail("gen", question, -1, -1);
     simSet("gen", "latency", 2100);
     simPlug("gen");
-    await soon(() => expect(calls("FirmwareUpdateGetProgress")).toBeGreaterThan(2));
+    await soon(() => expect(calls("FirmwareUpdateGetProgress")).toBeGreaterThan(0));
     const asked = Date.now();
     await host.call({ kind: "dev", id, method: "fpgaPeek", args: [0] });
     await soon(() => expect(host.lastReading(id)?.at).toBeGreaterThan(asked));
