@@ -15,7 +15,7 @@ const RATE_KEPT_MS = 2000;
 
 /**
  * True at 1 Gb/s, false at 10 Gb/s, undefined where the unit has no such control. It changes only
- * when someone sets it, so the answer is kept.
+ * when someone sets it or the port's speed, so the answer is kept until the host sees that.
  */
 export function detectorRate(
   entry: Pick<UnitEntry, "info" | "detectorRates">,
