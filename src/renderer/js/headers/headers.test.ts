@@ -120,16 +120,23 @@ describe("removeHeader", () => {
 });
 
 it("a TCP option goes with what aligned it, and the header still ends on a whole word", () => {
-  const remove = (options: string, key: string) => {
+  const without = (options: string, key: string) => {
     const frame = withOptions(options);
     const { start = 0, len = 0 } = nodeAt(dissect(frame), `/tcp/options/${key}`) ?? {};
-    const layers = dissect(dataOf(removeTcpOption(frame, start, len)));
+    return dataOf(removeTcpOption(frame, start, len));
+  };
+  const remove = (options: string, key: string) => {
+    const layers = dissect(without(options, key));
     return [valueAt(layers, "/tcp/hl"), valueAt(layers, "/ip/len")];
   };
   expect(remove("0101 080a 00000001 00000000", "opt8")).toEqual(["20 bytes (5)", "50"]);
   expect(remove("0303 07 00", "opt3")).toEqual(["24 bytes (6)", "54"]);
   expect(remove("0204 05b4 0101 0402", "opt2")).toEqual(["24 bytes (6)", "54"]);
   expect(removeTcpOption(segment, 20, 4)).toEqual({ error: "none" });
+  // the last byte of another option is no no-operation, and one cut short gets no bytes more
+  const timestamps = "080a1122334400000001";
+  expect(hexOf(without(`${timestamps} 030307 000000`, "opt3"), 54, 66)).toBe(`${timestamps}0000`);
+  expect(hexOf(without("0402 0533 11223344", "opt4"), 54, 62)).toBe("0101053311223344");
 });
 
 describe("stripTunnel", () => {

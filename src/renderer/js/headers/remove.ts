@@ -75,15 +75,28 @@ export function removeTcpOption(
     (layer) => baseKey(layer.key) === "tcp" && layer.start < at && at < layer.start + layer.len,
   );
   if (!tcp) return { error: "none" };
+  const options = tcp.children.find(({ key }) => key === "options")?.children ?? [];
+  // by the dissection: another option may end in a byte of the same value
+  const aligning = options.filter(({ name }) => name === "No-operation").map(({ start }) => start);
   let from = at;
-  while (from > optionsAt(tcp) && frame[from - 1] === NO_OPERATION) from--;
+  while (aligning.includes(from - 1)) from--;
   const end = tcp.start + headerLength(frame, tcp);
   const kept = frame.subarray(at + len, end);
   const ahead = from - tcp.start;
-  // the header ends on a whole word, filled with zeros, which end the list
   const length = Math.ceil((ahead + kept.length) / 4) * 4;
-  const ins = new Uint8Array(length - ahead);
-  ins.set(kept);
+  // The header ends on a whole word, filled with zeros, which end the list. An option that the
+  // header's end cuts short would take them for its own.
+  const last = options.findLast(({ start }) => start > at);
+  const isCut = isCutShort(frame, last);
+  const ins = new Uint8Array(length - ahead).fill(isCut ? NO_OPERATION : 0);
+  ins.set(kept, isCut ? ins.length - kept.length : 0);
   const point = (out: Uint8Array) => setHeaderLength(out, tcp, length);
   return splice(frame, layers, raw, { at: from, del: end - from, ins, point });
+}
+
+/** Whether a TCP option says that it goes on behind the header's end. */
+function isCutShort(frame: Uint8Array, option: FrameNode | undefined): boolean {
+  if (option?.name !== "Option") return false;
+  const { start, len } = option;
+  return len < Math.max(2, frame[start + 1] ?? 0);
 }
