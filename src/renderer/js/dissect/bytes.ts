@@ -27,9 +27,12 @@ export function hexOf(f: Uint8Array, from: number, to: number, separator = ""): 
 
 export const NOT_HEX = { error: "Type the bytes in hexadecimal, two digits a byte" };
 
-/** Bytes typed in hexadecimal, two digits each, however they are separated; undefined for others. */
+/**
+ * Bytes typed in hexadecimal, two digits each, however they are separated; undefined for others. A
+ * dash in front separates nothing: it makes a number negative.
+ */
 export function fromHex(text: string): Uint8Array | undefined {
-  const digits = text.replace(/0x|[\s:,-]/gi, "");
+  const digits = text.replace(/0x|[\s:,]|(?!^)-/gi, "");
   if (digits.length % 2 !== 0 || /[^0-9a-f]/i.test(digits)) {
     return undefined;
   }

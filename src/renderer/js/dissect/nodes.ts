@@ -95,7 +95,8 @@ export interface FrameNode {
   /** The children whose values the layer's heading repeats. */
   sum: readonly string[];
   mask: string | undefined;
-  ed: EditDescriptor | undefined;
+  /** Null for a field that is not typed; without one, the field's look says how it is. */
+  ed: EditDescriptor | null | undefined;
   fix: ChecksumSite | undefined;
   /** The site of a checksum that covers more than the frame holds: it only follows edits. */
   partFix: ChecksumSite | undefined;

@@ -23,7 +23,7 @@ const NOT_JUDGED: Readonly<Record<string, string>> = {
 };
 
 /** A CAN frame takes no payload of nine bytes. */
-const REFUSED = new Set(["/can/payload", "/acf_can_brief/payload", "/acf_can_brief/dlc"]);
+const REFUSED = new Set(["/can/payload", "/acf_can_brief/payload"]);
 
 const ENCODED = new Map<LengthSite["enc"], number>([
   ["u8", 1],

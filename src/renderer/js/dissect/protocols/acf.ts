@@ -92,8 +92,8 @@ function can(f: Uint8Array, made: FrameNode, from: number, next: number, stop: n
   const payload = field("payload", "Payload", hexOf(f, from, to) || "(empty)", from, n);
   payload.ed = next > stop ? BYTES : canPayloadWriter(at + 2, at, from);
   const dlc = field("dlc", "DLC (from the payload length)", dlcText(n, fd), from, n);
-  // It has no bytes of its own: typing it is typing the payload.
-  dlc.ed = payload.ed;
+  // It has no bytes of its own: it follows from those of the payload.
+  dlc.ed = null;
   children.push(bits(f, "id", "CAN Identifier", from - 4, 4, 0, 29, idOptions), dlc, payload);
   if (to < stop) {
     children.push(data(f, to, stop, "Padding"));

@@ -14,7 +14,7 @@ const MESSAGES = avtp(
 
 describe("a CAN payload in IEEE 1722", () => {
   it.each([
-    ["/acf_can_brief/payload", "11 22 33", "112233", "3 (3 bytes)", "01", "3", "20"],
+    ["/acf_can_brief/payload", "11-22 33", "112233", "3 (3 bytes)", "01", "3", "20"],
     ["/acf_can_brief/payload", "", "(empty)", "0 (0 bytes)", "00", "2", "16"],
     ["/acf_can_brief#2/payload", "0x11, 0x22", "1122", "2 (2 bytes)", "10", "3", "28"],
     ["/acf_can_brief#2/payload", "00".repeat(12), "00".repeat(12), "9 (12 bytes)", "00", "5", "36"],
@@ -32,6 +32,7 @@ describe("a CAN payload in IEEE 1722", () => {
 
   it.each([
     ["/acf_can_brief", "12 3", "Type the payload in hexadecimal, two digits a byte"],
+    ["/acf_can_brief", "-25", "Type the payload in hexadecimal, two digits a byte"],
     ["/acf_can_brief", "00".repeat(12), "A classic CAN payload is 8 bytes at most"],
     [
       "/acf_can_brief#2",
@@ -41,6 +42,7 @@ describe("a CAN payload in IEEE 1722", () => {
     ["/acf_can_brief#2", "00".repeat(65), "A CAN payload is 64 bytes at most"],
   ])("%s refuses '%s'", (layer, text, refusal) => {
     expect(typed(MESSAGES, `${layer}/payload`, text)).toBe(refusal);
+    expect(typed(MESSAGES, `${layer}/dlc`, "12")).toMatch(/^This field cannot be edited here/);
   });
 
   it("says when its length is none of CAN, and how it is marked", () => {

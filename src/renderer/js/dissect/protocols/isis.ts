@@ -29,7 +29,7 @@ const HEADER: readonly SpecRow[] = [
   ["hlen", "Length Indicator", 1],
   ["ver", "Version/Protocol ID Extension", 1],
   ["idlen", "ID Length", 1],
-  ["type", "PDU Type", 1, (f, at) => `${typeName(typeAt(f, at))} (${typeAt(f, at)})`],
+  ["type", "PDU Type", 1, "u", { width: 5, show: (type) => `${typeName(type)} (${type})` }],
   ["ver2", "Version", 1],
   ["rsv", "Reserved", 1],
   ["maxarea", "Maximum Area Addresses", 1],

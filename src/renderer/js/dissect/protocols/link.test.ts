@@ -43,6 +43,11 @@ describe("IEEE 802.3 frames", () => {
     expect(dissect(llc(`424203 ${bpdu}`.slice(0, -2))).at(-1)?.children).toHaveLength(3);
   });
 
+  it("have an IS-IS type typed as the number that it shows, beside reserved bits", () => {
+    const type = nodeAt(dissect(llc("fefe03 831b0100 ef 010000")), "/isis/type");
+    expect(type).toMatchObject({ value: "L1 HELLO (15)", ed: { t: "num", width: 5 } });
+  });
+
   it("show a VTP domain as long as the byte before it says", () => {
     const domain = `${"61".repeat(5)}${"62".repeat(27)}`;
     const value = (length: string) =>
