@@ -5,7 +5,8 @@ import { fixed } from "../locale.ts";
 
 /** `decimals` are those of Mb/s and kb/s. */
 export function fmtBps(bps: number, decimals = 0): string {
-  if (bps >= 1e9) return `${fixed(bps / 1e9, 2)} Gb/s`;
+  // a full link's rate, computed in fractions, may come out a trace below
+  if (Math.round(bps) >= 1e9) return `${fixed(bps / 1e9, 2)} Gb/s`;
   return bps >= 1e6 ? `${fixed(bps / 1e6, decimals)} Mb/s` : `${fixed(bps / 1e3, decimals)} kb/s`;
 }
 

@@ -62,7 +62,8 @@ it("rates and durations are short", () => {
     ...["1.3 µs", "5.00 ms", "125.0 ms", "1 s", "2.5 s", "8.125 s", "12 s", "59 s"],
     ...["1 min 15 s", "2 min", "60 min"],
   ]);
-  expect([fmtBps(5.26e8), fmtBps(5.26e8, 1), fmtBps(3e5)]).toEqual([
+  expect([fmtBps(1e9 - 1e-6), fmtBps(5.26e8), fmtBps(5.26e8, 1), fmtBps(3e5)]).toEqual([
+    "1.00 Gb/s",
     "526 Mb/s",
     "526.0 Mb/s",
     "300 kb/s",
