@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { afterAll, afterEach, expect, it } from "vitest";
-import { closeBrowser, openWindow, type TestWindow } from "./harness.ts";
+import { closeBrowser, openWindow, press, type TestWindow } from "./harness.ts";
 
 let open: TestWindow | undefined;
 
@@ -44,7 +44,10 @@ it("spends the click that ends an edit on ending it", async () => {
     const fold = ui.foldableCard([ui.cardTitle("Files"), ui.chip("3")], "body");
     fold.onFold = (closed) => log("fold", closed);
     area.append(
-      el("input", { type: "text", id: "field", onchange: ({ target }) => log("value", target.value) }),
+      el("input", { type: "text", id: "field", onchange({ target }) {
+        log("value", target.value);
+        requestAnimationFrame(() => { target.value += ".0"; });
+      } }),
       ui.select([["a", "A"]], "a", () => {}),
       el("button", { id: "go", onclick: () => log("go") }, "Go"), fold);`);
   await type(on, "#field", "new");
@@ -54,6 +57,15 @@ it("spends the click that ends an edit on ending it", async () => {
   await on.click("#field");
   await on.click("#go"); // entered, but nothing changed
   expect(await said(on)).toEqual(["go", "go"]);
+  await type(on, "#field", "7");
+  await press(on, "Enter", "Enter");
+  await on.click("#go");
+  await on.click("#field");
+  await press(on, "Enter");
+  await on.click(".collapser");
+  expect(await said(on)).toEqual(["value 7", "go", "fold true"]);
+  await on.click(".collapser");
+  expect(await said(on)).toEqual(["fold false"]);
 
   await on.focus("select");
   await on.click(".collapser");
@@ -89,12 +101,16 @@ it("keeps typed numbers in range and steps them by the wheel", async () => {
       field("tenth", { type: "number", step: "0.1", value: 2.5 }), field("text", { type: "text", value: "50,5" }),
       field("ip", { type: "text", value: "192.168.1.10" }),
       field("slide", { type: "range", step: 0.5, max: 3, value: 2 }),
+      field("pasted", { type: "number" }), el("button", { id: "go", onclick: () => log("go") }, "Go"),
       el("div", { style: "height: 2000px" }));
     area.style.cssText = "display: block; overflow: auto";`;
   const on = await page(code, { "kv.osLocale": "de-DE" });
   await type(on, "#max", "250");
   await on.keyboard.press("Tab");
-  expect(await said(on)).toEqual(["max change 100"]);
+  await on.click("#pasted");
+  await on.keyboard.sendCharacter("2,5");
+  await on.click("#go");
+  expect(await said(on)).toEqual(["max change 100", "pasted change 2.5"]);
 
   const turn = async (id: string, deltaY: number, focus: boolean) => {
     if (focus) await on.focus(id);

@@ -127,9 +127,13 @@ describe("a field", () => {
     await press(page, "Enter");
     expect(await lines()).toContain("Destination port: 16");
     await press(page, "Enter"); // the keyboard is still on the line
-    await (await page.waitForSelector(".packet-tree .text button"))?.click();
-    expect(await page.$eval(".packet-tree input", ({ value }) => value)).toBe("0x0010");
+    const otherBase = async () => {
+      await (await page.waitForSelector(".packet-tree .text button"))?.click();
+      return page.$eval(".packet-tree input", ({ value }) => value);
+    };
+    expect(await otherBase()).toBe("0x0010");
     await type("20");
+    expect(await otherBase()).toBe("32");
     await press(page, "Enter");
     expect(await lines()).toContain("Destination port: 32");
     await doubleClick("Destination port");

@@ -49,7 +49,8 @@
  * Classes for any element: `ok`, `warn`, `bad` and `muted` on text, `mono` for bytes, `selectable`
  * for what may be copied, `actions` for a line of buttons, `spacer` between left and right,
  * `scroll` for what scrolls in a growing card, `empty` for an empty state; `hot`, `sel`, `child`
- * and `off` on table rows; `primary` and `danger` on buttons.
+ * and `off` on table rows; `primary` and `danger` on buttons, and `of-box` on one that works on what
+ * is typed in a box.
  */
 
 export {

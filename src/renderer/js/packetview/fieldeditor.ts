@@ -38,12 +38,14 @@ export function openFieldEditor(
   const number = ed?.t === "num" && !ed.bit ? ed : null;
   const base = el("button", {
     type: "button",
+    class: "of-box",
     title: "Switch between decimal and hexadecimal",
     tabindex: -1,
     onmousedown: (event) => event.preventDefault(), // the box keeps the focus
     onclick: () => {
+      const text = typed(); // in the base so far
       setHex(!hex);
-      box.value = (number && rebase(number, len, box.value, hex)) ?? box.value;
+      box.value = (number && rebase(number, len, text, hex)) ?? box.value;
       box.select();
     },
   });

@@ -8,18 +8,23 @@ const EDITABLE =
 const TYPING =
   'input:is(:not([type]), [type="text"], [type="number"], [type="search"], [type="password"], [type="email"], [type="url"], [type="tel"]), textarea, [contenteditable]:not([contenteditable="false"])';
 
+/** A button that works on what is typed in the box beside it, and leaves the keyboard there. */
+const OF_BOX = ".of-box";
+
 /** A level of the context menu, or the reports menu while it is open. */
 const OPEN_MENU = ".ctxmenu, .reports-menu:not([hidden])";
 
 const SWALLOWED = ["mousedown", "mouseup", "click", "dblclick", "pointerup"] as const;
 const GESTURE_ENDS_AFTER = 1000;
 
-/** The typing field that has the focus, with the text it held when that text last counted. */
-let focusedAt: { field: HTMLElement; text: string } | null = null;
+/** The field that was typed in since its text last counted, with the text it held before. */
+let typedIn: { field: HTMLElement; before: string } | null = null;
+/** The box that still has the keyboard after Enter, which has ended its editing. */
+let entered: HTMLElement | null = null;
 
 let editing = false;
 
-/** Whether the last press left a field or closed a menu. */
+/** Whether the last press ended the editing of a field, changed or not, or closed a menu. */
 export function editingAtDown(): boolean {
   return editing;
 }
@@ -52,17 +57,34 @@ export function swallowNextClick(): void {
 
 addEventListener(
   "focusin",
-  ({ target }) => {
-    const typing = target instanceof HTMLElement && target.matches(TYPING);
-    focusedAt = typing ? { field: target, text: textOf(target) } : null;
+  () => {
+    typedIn = null;
+    entered = null;
   },
   true,
 );
 
-// after the field's own listeners, which may write what was typed in another form
-addEventListener("change", ({ target }) => {
-  if (focusedAt && focusedAt.field === target) focusedAt.text = textOf(focusedAt.field);
-});
+// Only what the user does is typing: a page writes a number in its own form a picture later, or a
+// new reading at any time. On the way down, since a listener may write the typed text itself.
+addEventListener(
+  "beforeinput",
+  ({ target, inputType }) => {
+    if (!(target instanceof HTMLElement) || target !== document.activeElement) return;
+    const isEnter = inputType === "insertLineBreak" && target instanceof HTMLInputElement;
+    entered = isEnter ? target : null;
+    if (isEnter) typedIn = null;
+    else typedIn ??= { field: target, before: textOf(target) };
+  },
+  true,
+);
+
+addEventListener(
+  "change",
+  ({ target }) => {
+    if (target === typedIn?.field) typedIn = null;
+  },
+  true,
+);
 
 addEventListener(
   "pointerdown",
@@ -72,15 +94,16 @@ addEventListener(
     const menus = [...document.querySelectorAll(OPEN_MENU)];
     const outside = (element: Element) => !element.contains(pressed);
     editing =
-      (!!focused?.matches(EDITABLE) && outside(focused)) ||
+      (!!focused?.matches(EDITABLE) && focused !== entered && outside(focused)) ||
       (menus.length > 0 && menus.every(outside));
 
     if (menus.length > 0 || event.button !== 0) return; // an open menu takes the press itself
-    if (!focusedAt || focusedAt.field !== focused || !outside(focused)) return;
-    if (textOf(focusedAt.field) === focusedAt.text || pressed?.closest(EDITABLE)) return;
+    if (!typedIn || typedIn.field !== focused || !outside(focused)) return;
+    if (textOf(typedIn.field) === typedIn.before) return;
+    if (pressed?.closest(`${EDITABLE}, ${OF_BOX}`)) return;
     stop(event);
-    const { field } = focusedAt;
-    focusedAt = null;
+    const { field } = typedIn;
+    typedIn = null;
     swallowNextClick();
     field.blur();
   },
