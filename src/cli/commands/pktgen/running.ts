@@ -26,12 +26,9 @@ export const gapOf = (opts: Options): number =>
 export const isRunning = ({ unit, device: generator }: Generator): boolean =>
   told(unit, "its generator", () => device.pktgenStatus(generator, 0))?.running ?? false;
 
-export const secondsOf = ({ unit }: Generator) =>
-  told(unit, "its generator's PPS", () => capture.pktgenPps(unit.handle));
-
 /** Runs on the second stay switched on in the unit, also by the Manager's page. */
-export const isOnSeconds = (generator: Generator): boolean =>
-  secondsOf(generator)?.enabled ?? false;
+export const isOnSeconds = ({ unit }: Generator): boolean =>
+  told(unit, "its generator's PPS", () => capture.pktgenPps(unit.handle))?.enabled ?? false;
 
 export function tellSeconds(generator: Generator): void {
   if (!isOnSeconds(generator)) return;

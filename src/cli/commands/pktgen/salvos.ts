@@ -5,6 +5,8 @@
 
 import { performance } from "node:perf_hooks";
 import * as benchlock from "../../../core/benchlock.ts";
+import { hasReference } from "../../../core/shared/reading.ts";
+import { insist } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief, failed, obstacleOf } from "../../answers.ts";
@@ -13,7 +15,7 @@ import { ending, sleep } from "../../ending.ts";
 import { refuseUnread } from "../../strays.ts";
 import { numberIn } from "./numbers.ts";
 import { tellProfile } from "./profile.ts";
-import { framesOf, gapOf, isOnSeconds, isRunning, NOTHING_STARTED, secondsOf } from "./running.ts";
+import { framesOf, gapOf, isOnSeconds, isRunning, NOTHING_STARTED } from "./running.ts";
 import type { Generator, Verb } from "./verb.ts";
 
 interface Salvos {
@@ -82,35 +84,41 @@ async function fire(held: Generator, { frames, salvos, gap, period }: Salvos): P
 }
 
 const SECOND_MS = 5000;
-const NO_SECOND = "no second came to start on: 'pktgen pps' tells what the device has";
+const NO_SECOND = "no second comes to start on: 'pktgen pps' tells what the device has";
 
 /** With runs on the second, the unit starts the same one anew each second until it is stopped. */
 async function fireOnSeconds(held: Generator, { frames, salvos, gap }: Salvos): Promise<Outcome> {
   const { unit, device: generator } = held;
   if (benchlock.heldElsewhere(unit.mac)) return benchlock.GENERATOR_TAKEN;
-  let seen = secondsOf(held);
+  const timing = insist(() => capture.timingStatus(unit.handle));
+  // Asked before the start, which would end what the generator sends now.
+  if (timing && !hasReference(timing)) return NO_SECOND;
   if (!device.pktgenStart(generator, 0, gap, frames)) return NOTHING_STARTED;
-  const wanted = frames * salvos;
   let came = performance.now();
-  let fired = 0;
-  const countSeconds = () => {
+  let seconds = 0;
+  const waitsInVain = () => {
     const now = capture.pktgenPps(unit.handle);
-    if (!now || !seen) return;
-    // Both wrap. One is missed while a salvo takes longer than a second.
-    if (now.taken !== seen.taken || now.missed !== seen.missed) came = performance.now();
-    fired += (now.taken - seen.taken) & 0xff;
-    seen = now;
+    if (!now) return false;
+    // One is missed while a salvo takes longer than a second.
+    const counted = now.taken + now.missed;
+    if (counted === seconds) return performance.now() - came > SECOND_MS;
+    came = performance.now();
+    seconds = counted;
+    return false;
   };
-  const last = await follow(generator, ({ running, sent }) => {
-    if (fired < salvos) countSeconds();
-    if (fired < salvos) return !running || performance.now() - came > SECOND_MS;
-    return !running || sent >= wanted;
+  const wanted = frames * salvos;
+  let sent = 0;
+  const last = await follow(generator, (now) => {
+    sent = now.sent;
+    if (!now.running || sent >= wanted) return true;
+    // The last salvo waits for no second, and has to be stopped before the next.
+    return sent <= wanted - frames && waitsInVain();
   });
   device.pktgenStop(generator, 0);
-  if (last?.running && fired < salvos) return NO_SECOND;
+  if (last?.running && sent < wanted) return NO_SECOND;
   // It may have begun the next one meanwhile.
-  const stopped = device.pktgenStatus(generator, 0);
-  return { fired, sent: last && Math.max(last.sent, stopped?.sent ?? 0), wanted };
+  sent = Math.max(sent, device.pktgenStatus(generator, 0)?.sent ?? 0);
+  return { fired: Math.ceil(sent / frames), sent: last && sent, wanted };
 }
 
 /** Why what went out is not what was ordered; null when it is. */
