@@ -3,6 +3,7 @@ import { binLabels } from "../../core/shared/detectorclock.ts";
 import type { BurstEvent, SenderRow } from "../../core/shared/microburst.ts";
 import type { PortIndex } from "../../core/shared/ports.ts";
 import { RESULT } from "../../core/shared/results.ts";
+import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import { MB_TIER_FRACTION, MB_WINDOW_CLOCKS, windowScale } from "../../main/device/detector.ts";
 import { brief, failed, obstacleOf, report, undone, undoneInCapture } from "../answers.ts";
@@ -93,7 +94,12 @@ function summary(unit: UnitDescription, port: PortIndex): Answer {
     `longest burst ${us(second.longestClocks)} us`,
     `link load ${fixed(second.linkLoadPercent, 2)} %`,
   ];
-  const detector = capture.microburstStatus(unit.handle, port, false);
+  const detector = insist(() => capture.microburstStatus(unit.handle, port, false));
+  if (detector?.enabled === false) {
+    const enable = `microburst enable --port ${letter(port)} -d ${unit.mac ?? unit.index}`;
+    const state = `port ${letter(port)}'s microburst detector is off and measures nothing`;
+    console.error(`${state} - switch it on: ${enable}`);
+  }
   const scale = detector ? windowScale(detector, capture.versions(unit.handle)?.fpga) : 1;
   const durations = binLabels(scale).map((label, index) => {
     const unitOfTime = label.endsWith("m") ? "s" : "us";

@@ -1,7 +1,8 @@
 import { speedChosen } from "../../core/droppedlink.ts";
+import { FPGA_KINDS } from "../../core/shared/bitstreams.ts";
 import { insist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
-import { duringCapture, report, told, undone } from "../answers.ts";
+import { duringCapture, refusalText, report, told, undone, unitLine } from "../answers.ts";
 import { die, letter, type OptionValue, portOf } from "../args.ts";
 import type { Answer, Call, Changes, Commands } from "../command.ts";
 import { rateWord, TRAFFIC_MODES } from "../labels.ts";
@@ -70,6 +71,20 @@ function cageRates(unit: UnitDescription): [boolean, boolean] | null {
 }
 
 const BOTH_ENGINES = 3;
+const WITH_FIRMWARE =
+  "the traffic mode comes with the firmware, capture or generator - load the other one in the Kelvane Manager, Device page";
+
+/** Newer units tell a mode, too, but take no other. */
+function modeRefused(unit: UnitDescription, noun: string): Answer {
+  const isUnknown = refusalText() === undefined;
+  const refusal = undone(unit, noun);
+  const comesWithFirmware =
+    isUnknown &&
+    (capture.versions(unit.handle)?.fpga ?? 0) >= FPGA_KINDS &&
+    insist(() => capture.trafficMode(unit.handle)) !== null;
+  if (!comesWithFirmware) return refusal;
+  return { ...refusal, text: [`${unitLine(unit)}: ${WITH_FIRMWARE}`] };
+}
 
 async function mode({ opts, words: [word = "show", value] }: Call): Promise<Answer> {
   const noun = "traffic mode (10G family, SW firmware 0.2.4.4)";
@@ -77,7 +92,7 @@ async function mode({ opts, words: [word = "show", value] }: Call): Promise<Answ
   if (word === "set") {
     const wanted = TRAFFIC_MODES.indexOf(String(opts.get("mode") ?? value));
     if (wanted < 0) return die("give the mode: mode set --mode capture|generator");
-    if (!capture.setTrafficMode(unit.handle, wanted, BOTH_ENGINES)) return undone(unit, noun);
+    if (!capture.setTrafficMode(unit.handle, wanted, BOTH_ENGINES)) return modeRefused(unit, noun);
   } else if (word !== "show") {
     return die("mode: show, or set --mode capture|generator");
   }
