@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { simUnplug, useScenario } from "../../../sim/control.ts";
 import { until } from "../../../test/until.ts";
 import type { SenderRow } from "../../core/shared/microburst.ts";
@@ -52,6 +52,12 @@ test("a detector that is off finishes no second", async () => {
   expect((await run("microburst sources --back 1")).output).toBe(
     `${TAP}: Failed: the microburst detector has not finished that second - is it enabled?\n`,
   );
+  const complaints = vi.spyOn(console, "error").mockReturnValue();
+  await run("microburst summary --port B");
+  const [, command] = String(complaints.mock.lastCall).split(" - switch it on: ");
+  await run(String(command));
+  await run("microburst summary --port B");
+  expect(complaints).toHaveBeenCalledOnce();
 });
 
 test("a second with its senders and events", async () => {

@@ -177,6 +177,10 @@ test("a unit that does not generate says what to do", async () => {
     code: 1,
     output: `${off} runs the capture firmware - load the generator firmware first (Kelvane Manager, Device page)\n`,
   });
+  expect(await run("mode set --mode generator")).toEqual({
+    code: 1,
+    output: expect.stringContaining(`${TAP}: the traffic mode comes with the firmware`),
+  });
   simSet("tap", "fpga", 466);
   const mode = "is in capture mode - switch it first: mode set --mode generator";
   expect(await run(load)).toEqual({ code: 1, output: `${off} ${mode}\n` });
@@ -387,14 +391,19 @@ test.each([
 test("on the second, as many salvos go out as were ordered", async () => {
   await run(`pktgen load --file ${PAIR} -d 1`);
   await run("pktgen pps on -d 1");
-  expect(await run("pktgen send --frames 60 --salvos 2 -d 1")).toEqual({
-    code: 0,
-    output: expect.stringMatching(/: 2 salvos of 60 in [\d.]+ s, 120 sent\n$/),
-  });
-  expect(await answer("pktgen status -d 1")).toMatchObject({ running: false, sent: 120 });
+  for (const _ of ["first", "again"]) {
+    expect(await run("pktgen send --frames 60 --salvos 2 -d 1")).toEqual({
+      code: 0,
+      output: expect.stringMatching(/: 2 salvos of 60 in [\d.]+ s, 120 sent\n$/),
+    });
+    expect(await answer("pktgen status -d 1")).toMatchObject({ running: false, sent: 120 });
+  }
   const complaints = vi.spyOn(console, "error").mockReturnValue();
   await run("pktgen start --frames 60 -d 1");
   expect(complaints).toHaveBeenCalledWith(expect.stringMatching(/^each second sends/));
+  simSet("gen", "gnss", "none");
+  expect((await run("pktgen send --frames 60 -d 1")).output).toContain("Failed: no second comes");
+  expect(await answer("pktgen status -d 1")).toMatchObject({ running: true });
 });
 
 test("a salvo is waited for however long its gaps are, and none cuts off the one before", async () => {
