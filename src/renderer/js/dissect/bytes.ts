@@ -29,10 +29,10 @@ export const NOT_HEX = { error: "Type the bytes in hexadecimal, two digits a byt
 
 /**
  * Bytes typed in hexadecimal, two digits each, however they are separated; undefined for others. A
- * dash in front separates nothing: it makes a number negative.
+ * dash separates only behind a digit: in front of a number it makes that negative.
  */
 export function fromHex(text: string): Uint8Array | undefined {
-  const digits = text.replace(/0x|[\s:,]|(?!^)-/gi, "");
+  const digits = text.replace(/0x|[\s:,]|(?<=[\da-f]\s*)-/gi, "");
   if (digits.length % 2 !== 0 || /[^0-9a-f]/i.test(digits)) {
     return undefined;
   }

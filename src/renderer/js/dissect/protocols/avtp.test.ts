@@ -33,6 +33,7 @@ describe("a CAN payload in IEEE 1722", () => {
   it.each([
     ["/acf_can_brief", "12 3", "Type the payload in hexadecimal, two digits a byte"],
     ["/acf_can_brief", "-25", "Type the payload in hexadecimal, two digits a byte"],
+    ["/acf_can_brief", "0x-25", "Type the payload in hexadecimal, two digits a byte"],
     ["/acf_can_brief", "00".repeat(12), "A classic CAN payload is 8 bytes at most"],
     [
       "/acf_can_brief#2",
