@@ -402,8 +402,8 @@ test("on the second, as many salvos go out as were ordered", async () => {
   await run("pktgen start --frames 60 -d 1");
   expect(complaints).toHaveBeenCalledWith(expect.stringMatching(/^each second sends/));
   simSet("gen", "gnss", "none");
-  expect((await run("pktgen send --frames 60 -d 1")).output).toContain("Failed: no second comes");
-  expect(await answer("pktgen status -d 1")).toMatchObject({ running: true });
+  expect((await run("pktgen send --frames 60 -d 1")).output).toContain("Failed: no second came");
+  expect(await answer("pktgen status -d 1")).toMatchObject({ running: false });
 });
 
 test("a salvo is waited for however long its gaps are, and none cuts off the one before", async () => {

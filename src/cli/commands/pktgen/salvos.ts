@@ -5,8 +5,6 @@
 
 import { performance } from "node:perf_hooks";
 import * as benchlock from "../../../core/benchlock.ts";
-import { hasReference } from "../../../core/shared/reading.ts";
-import { insist } from "../../../main/capture/refusals.ts";
 import * as capture from "../../../main/capture.ts";
 import * as device from "../../../main/device/index.ts";
 import { brief, failed, obstacleOf } from "../../answers.ts";
@@ -84,15 +82,12 @@ async function fire(held: Generator, { frames, salvos, gap, period }: Salvos): P
 }
 
 const SECOND_MS = 5000;
-const NO_SECOND = "no second comes to start on: 'pktgen pps' tells what the device has";
+const NO_SECOND = "no second came to start on: 'pktgen pps' tells what the device has";
 
 /** With runs on the second, the unit starts the same one anew each second until it is stopped. */
 async function fireOnSeconds(held: Generator, { frames, salvos, gap }: Salvos): Promise<Outcome> {
   const { unit, device: generator } = held;
   if (benchlock.heldElsewhere(unit.mac)) return benchlock.GENERATOR_TAKEN;
-  const timing = insist(() => capture.timingStatus(unit.handle));
-  // Asked before the start, which would end what the generator sends now.
-  if (timing && !hasReference(timing)) return NO_SECOND;
   if (!device.pktgenStart(generator, 0, gap, frames)) return NOTHING_STARTED;
   let came = performance.now();
   let seconds = 0;
