@@ -157,7 +157,7 @@ function createFindings({ reference }: CardActions): FindingsView {
       class: "advice selectable",
       text: "Run a scan to measure the link margins.",
     }),
-    diag: el("div", { class: "selectable", hidden: true }),
+    diag: el("div", { class: "lines selectable", hidden: true }),
     fixes: el("div", { class: "lines selectable" }),
     jitterEl: el("div", { class: "lines selectable" }),
     baseLine: el("div", { class: "subtitle selectable" }),
