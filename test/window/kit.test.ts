@@ -240,7 +240,8 @@ it("shows one tooltip, inside the window, for whatever has a title", async () =>
   const on = await page(`
     globalThis.setTip = ui.setTip;
     area.append(el("div", { style: "display: flex; justify-content: space-between; height: 560px; align-items: end" },
-      el("button", { id: "left", title: "First" }, "A"), el("div", { title: "Around" }, "C", ui.help("Third")), el("button", { id: "right", title: "Second" }, "B")));`);
+      el("button", { id: "left", title: "First" }, "A"), el("div", { title: "Around" }, "C", ui.help("Third"),
+        el("div", { id: "cut", style: "overflow: hidden; width: 30px; text-overflow: ellipsis; white-space: nowrap" }, "Cut short")), el("button", { id: "right", title: "Second" }, "B")));`);
   await on.hover("#left");
   expect(await on.$(".tooltip")).toBeNull();
   await on.hover("#right");
@@ -259,6 +260,9 @@ it("shows one tooltip, inside the window, for whatever has a title", async () =>
   await on.hover(".help-bubble");
   await sleep(450); // the element around it would tell its own by now
   expect(await on.$eval(".tooltip", (each) => each.textContent)).toBe("Third");
+  await on.hover("#cut");
+  await on.waitForSelector(".tooltip::-p-text(Cut short)");
+  expect(await on.$eval(".tooltip", (each) => each.textContent)).toBe("Cut short\nAround");
 });
 
 it("runs a menu by pointer, keyboard and search", async () => {

@@ -60,7 +60,10 @@ function takeTitle(element: Element): void {
   element.setAttribute(named ? "aria-description" : "aria-label", title);
 }
 
-/** What an element tells: its title, or the whole of a text that it shows cut short. */
+/**
+ * What an element tells: its title, or the whole of a text that it shows cut short. That one stands
+ * above the title of the element around it, which it would hide.
+ */
 function tipOf(element: Element): string | null {
   takeTitle(element);
   const told = element.getAttribute("data-tip");
@@ -68,7 +71,9 @@ function tipOf(element: Element): string | null {
   const cut =
     element.scrollWidth > element.clientWidth &&
     getComputedStyle(element).textOverflow === "ellipsis";
-  return cut ? element.textContent : null;
+  if (!cut) return null;
+  const around = nearest(element.parentElement);
+  return [element.textContent, around && tipOf(around)].filter(Boolean).join("\n");
 }
 
 /** The nearest element that tells something, from the one under the pointer outward. */
