@@ -212,6 +212,9 @@ it("says what each unit does, and takes silence for no news", async () => {
     "mode-plate capturing",
   ];
   expect(await shown()).toEqual(elsewhere);
+  const copied = { kind: "none", orphan: false, mirrored: true } as never;
+  await w.push("onSample", reading(0, { capture: idle, captureState: copied }));
+  expect(await shown()).toEqual(elsewhere);
 });
 
 it("stays where a firmware is being written, for the keyboard too", async () => {

@@ -67,14 +67,18 @@ function unitTab(id: number): UnitTab {
 }
 
 /** What the unit is switched to do, and by its colour whether it does it. */
-function drawMode(plate: HTMLElement, { fpgaKind, running, elsewhere }: DeviceRecord): void {
+function drawMode(
+  plate: HTMLElement,
+  { fpgaKind, running, elsewhere, mirrored }: DeviceRecord,
+): void {
   const generator = fpgaKind === "generator";
+  const isOthers = elsewhere || (mirrored && !running);
   setText(plate, generator ? "GEN" : "CAP");
   const doing = generator ? "generating" : "capturing";
-  plate.className = running ? `mode-plate ${doing}` : "mode-plate";
+  plate.className = running || isOthers ? `mode-plate ${doing}` : "mode-plate";
   if (generator) {
     setTip(plate, t(running ? "Generator mode - generating" : "Generator mode - not generating"));
-  } else if (running && elsewhere) {
+  } else if (isOthers) {
     setTip(plate, t("Capture mode - capturing in another program"));
   } else {
     setTip(plate, t(running ? "Capture mode - capturing" : "Capture mode - not capturing"));
