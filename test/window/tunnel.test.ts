@@ -119,6 +119,15 @@ it("sends what several clicks come to, which no older reading undoes", async () 
   expect(status.ports[0].hw.wanted).toBe(true);
 });
 
+it("says what De-tunnel waits for on a port that is no endpoint yet", async () => {
+  const portB = ".tunnel .card:nth-child(2)";
+  await w.page.$eval(`${portB} [aria-label="De-tunnel"]`, (input) =>
+    (input as HTMLElement).click(),
+  );
+  await w.page.waitForSelector(`${portB} ::-p-text(applied when the endpoint is on)`);
+  expect(sets()).toHaveLength(1); // the stored one of port A
+});
+
 it("offers the tunnels that arrive by their VLAN and number", async () => {
   const seen = { ...kind, key: "VXLAN|54|ethernet|1|2048", vid: 100, frames: 1200 };
   const rare = { ...seen, key: "VXLAN|50|ethernet|0|2048", offset: 50, vlan: 0, frames: 1 };

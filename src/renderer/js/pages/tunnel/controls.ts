@@ -58,8 +58,12 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
 
   function change(changed: Partial<EndpointSettings>): void {
     Object.assign(settings, changed);
-    if (isOn()) void apply();
-    else hooks.store();
+    if (isOn()) {
+      void apply();
+    } else {
+      hooks.store();
+      paintCut(undefined, false); // no status tells of a port that was never an endpoint
+    }
   }
 
   let heldUntil = 0;
