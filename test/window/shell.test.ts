@@ -194,9 +194,12 @@ it("says what each unit does, and takes silence for no news", async () => {
   const shown = async () => [
     await texts(".link-chip:not([hidden])"),
     await text(".capture-button"),
-    await w.page.$eval(`${tabOf(0)} .mode-plate`, (plate) => plate.className),
+    await w.page.$eval(
+      `${tabOf(0)} .mode-plate.capturing`,
+      (plate) => (plate as HTMLElement).title,
+    ),
   ];
-  const capturing = [["Link · 1 Gb/s · Port A down"], "Stop Capture", "mode-plate capturing"];
+  const capturing = [["Link · 1 Gb/s · Port A down"], "Stop Capture", "Capture mode - capturing"];
   expect(await w.page.$(".link-chip:not([hidden]) .dot.ok")).toBeNull();
   expect(await shown()).toEqual(capturing);
   await w.push("onSample", { id: 0, at: Date.now(), selfTest: true, updating: true });
@@ -209,7 +212,7 @@ it("says what each unit does, and takes silence for no news", async () => {
   const elsewhere = [
     ["Port A · 10 Gb/s", "Port B · 10 Gb/s"],
     "Start Capture",
-    "mode-plate capturing",
+    "Capture mode - capturing in another program",
   ];
   expect(await shown()).toEqual(elsewhere);
   const copied = { kind: "none", orphan: false, mirrored: true } as never;

@@ -58,12 +58,9 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
 
   function change(changed: Partial<EndpointSettings>): void {
     Object.assign(settings, changed);
-    if (isOn()) {
-      void apply();
-    } else {
-      hooks.store();
-      paintCut(undefined, false); // no status tells of a port that was never an endpoint
-    }
+    if (isOn()) void apply();
+    else hooks.store();
+    if (!runs) paintCut(undefined, false); // no status tells of a port that was never an endpoint
   }
 
   let heldUntil = 0;
