@@ -18,6 +18,8 @@ interface Case {
   /** What is wrong with the unit beside. */
   readonly spoil?: (name: string) => void;
   readonly only: string;
+  /** As this test begins, the link goes down for good. */
+  readonly downAt?: string;
   /** What the last test comes to, or why it did not run. */
   readonly result: string;
   readonly faults: readonly string[];
@@ -45,6 +47,22 @@ const CASES: Readonly<Record<string, Case>> = {
     only: "loopback",
     result: "no cable between the ports",
     faults: ["both ports are up: the self test needs a patch cable between port A and port B"],
+  },
+  "uncabled-tap": {
+    like: "tap",
+    keys: { "wire.a": "none" },
+    only: "link@10G,traffic",
+    result: "the capture firmware has no packet generator",
+    faults: [
+      "both ports link at 10 Gb/s: the self test needs a patch cable between port A and port B",
+    ],
+  },
+  cut: {
+    like: "loop",
+    only: "traffic-ab@10G,top-speed",
+    downAt: "top-speed",
+    result: "the unit is at A 10 Gb/s, B 10 Gb/s",
+    faults: ["both ports link at 10 Gb/s: the link did not come back within 12 s"],
   },
   // Both ports are up, and frames come in: they lead into somebody's network.
   networked: {
@@ -154,8 +172,10 @@ beforeAll(async () => {
 
 it.concurrent.each(Object.entries(CASES))(
   "%s",
-  async (name, { only, result, faults }) => {
-    const { tests } = await runOn(name, { only: only.split(",") });
+  async (name, { only, downAt, result, faults }) => {
+    const { tests } = await runOn(name, { only: only.split(",") }, (message) => {
+      if (message.phase === "test" && message.id === downAt) simSet(name, "link.a", "down");
+    });
     const last = tests.at(-1);
     expect(last?.skipped ?? last?.result).toEqual(result);
     expect(tests.flatMap(faultsOf)).toEqual(faults);

@@ -23,6 +23,7 @@ import { NO_LOOPBACK } from "./stream.ts";
 import type { TestRun } from "./testrun.ts";
 
 const NEEDS_CABLE = wording("the self test needs a patch cable between port A and port B");
+const NOT_BACK = wording("the link did not come back within 12 s");
 
 /** The traffic tests go by what it finds. */
 export async function tLoopback(test: SelfTest, r: TestRun): Promise<void> {
@@ -122,7 +123,7 @@ export async function tLink(test: SelfTest, r: TestRun, sp: Speed): Promise<void
   const up = r.checkOr(
     `both ports link at ${sp.label}`,
     areUp(links, mbps),
-    isAtOther ? copperText(links, sp) : wording("the link did not come back within 12 s"),
+    isAtOther ? copperText(links, sp) : test.crossed ? NOT_BACK : NEEDS_CABLE,
   );
   const headline = `both ports up at ${sp.label}`;
   if (sp.kind !== "10g") return r.headline(up ? headline : "the link did not come back");

@@ -1,7 +1,7 @@
 /** Which tests a unit gets: what it says it can do decides, never its model. */
 
 import { has } from "../../core/caps.ts";
-import { FPGA_DETECTOR, FPGA_PCS } from "../../core/shared/bitstreams.ts";
+import { FPGA_DETECTOR, FPGA_KINDS, FPGA_PCS } from "../../core/shared/bitstreams.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { LacksTests } from "../../core/shared/selftest.ts";
 import { wording } from "../../core/shared/wording.ts";
@@ -46,7 +46,7 @@ export function planOf(test: SelfTest): PlannedTest[] {
     ...when(!test.canGenerate && !canPhyGenerate(test) && hasTwoPorts, {
       id: "traffic",
       name: wording("Generated traffic"),
-      run: (_, r) => r.skip(wording("this model has no packet generator")),
+      run: (_, r) => r.skip(whyNoGenerator(test.entry.info)),
     }),
     ...when(has(test.caps, CAPABILITY.gps), {
       id: "gps",
@@ -55,6 +55,12 @@ export function planOf(test: SelfTest): PlannedTest[] {
     }),
   ];
 }
+
+/** Of two kinds of firmware, the other one has it. */
+const whyNoGenerator = ({ fpga, fpgaKind }: SelfTest["entry"]["info"]): string =>
+  fpgaKind === "capture" && (fpga ?? 0) >= FPGA_KINDS
+    ? wording("the capture firmware has no packet generator")
+    : wording("this model has no packet generator");
 
 /**
  * All tests, unless some were chosen. The unit may lack a few of these; when it lacks every one, nothing
