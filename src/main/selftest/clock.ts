@@ -1,6 +1,7 @@
 /** The unit's free-running clock, held against the host's. */
 
 import { wording } from "../../core/shared/wording.ts";
+import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { SelfTest } from "./engine.ts";
 import { samplesOf } from "./samples.ts";
@@ -32,6 +33,8 @@ export async function tClock(test: SelfTest, r: TestRun): Promise<void> {
 }
 
 function readClock({ dev }: SelfTest): ClockSample | null {
+  // The read itself would ask this first now and then, and take twice its time.
+  if (capture.flashWriter(dev.id)) return null;
   const before = performance.now();
   const ring = device.microburstRing(dev);
   const after = performance.now();

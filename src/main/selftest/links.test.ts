@@ -152,6 +152,13 @@ const CASES: Readonly<Record<string, Case>> = {
     result: expect.stringMatching(/^the receiver sees \d+ satellites but has no fix yet/),
     faults: [],
   },
+  slow: {
+    like: "tap",
+    keys: { latency: 100 },
+    only: "clock",
+    result: expect.stringMatching(/^[+-]\d{1,3} ppm against the host clock$/),
+    faults: [],
+  },
 };
 const CIRCLING = "circling";
 
