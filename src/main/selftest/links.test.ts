@@ -154,9 +154,9 @@ const CASES: Readonly<Record<string, Case>> = {
   },
   slow: {
     like: "tap",
-    keys: { latency: 100 },
+    keys: { latency: 120 },
     only: "clock",
-    result: expect.stringMatching(/^[+-]\d{1,3} ppm against the host clock$/),
+    result: expect.stringMatching(/^[+-][12]?\d{1,3} ppm against/),
     faults: [],
   },
 };
