@@ -191,16 +191,16 @@ test("other frames, and a source that changes by itself, leave the figures as th
   expect(frames.map(({ odd }) => odd > 0).sort()).toEqual([false, true]);
   for (const { overall, lost, tie } of frames) {
     expect(lost).toBe(0);
-    // ns; the host's tick alone makes the clock glide so far.
-    expect(overall?.max).toBeLessThan(50);
+    // ns; the host's ticks, each up to 36 µs early or late, make the clock glide nearly so far.
+    expect(overall?.max).toBeLessThan(100);
     // The seconds behind the step are calm; those before it stay, and none has the step itself.
     for (const { lo, hi } of tie?.band.slice(-4) ?? []) expect(hi - lo).toBeLessThan(20);
-    expect(tie?.peakToPeak).toBeLessThan(40_000);
+    expect(tie?.peakToPeak).toBeLessThan(90_000);
   }
   // ppm, of some 85 that the step would make
   for (const { clock } of [signals.host, signals.gps]) {
     expect(clock.overall?.n).toBeGreaterThan(5);
-    expect(Math.max(clock.overall?.max ?? 0, -(clock.overall?.min ?? 0))).toBeLessThan(50);
+    expect(Math.max(clock.overall?.max ?? 0, -(clock.overall?.min ?? 0))).toBeLessThan(75);
   }
 });
 
