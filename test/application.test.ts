@@ -131,7 +131,7 @@ test("a window led elsewhere comes back, with what it stored", async () => {
   expect(await page.evaluate(() => localStorage.getItem("kept"))).toBe("yes");
 });
 
-test("a window that is minimised while it loads has its pages all the same", async () => {
+test("a window that is minimised while it loads has its pages all the same, and hears every key", async () => {
   const { page } = manager;
   const session = await page.createCDPSession();
   const { windowId } = await session.send("Browser.getWindowForTarget");
@@ -145,7 +145,13 @@ test("a window that is minimised while it loads has its pages all the same", asy
   await shows("document.querySelector('.tab.unit')");
   await page.evaluate("document.querySelector('.tab.unit').click()");
   await shows("document.querySelector('.rail-item.active')");
+  // A key counts at once, though the window has no picture yet.
+  const pressed = page.evaluate(
+    () => new Promise((resolve) => addEventListener("keydown", resolve, { once: true })),
+  );
   await become("normal");
+  await page.keyboard.press("Shift");
+  await pressed;
   await shows("document.hasFocus()");
 });
 
