@@ -5,6 +5,7 @@
 
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Browser, WebWorker } from "puppeteer-core";
 
 export type ZoomKey = "in" | "out" | "reset";
@@ -75,5 +76,7 @@ async function install(browser: Browser, folder: string): Promise<WebWorker> {
   );
   const worker = await target.worker();
   if (!worker) throw new Error("the browser did not start the zoom extension");
+  // It answers already before its script begins, but has no tabs until then.
+  while (!(await worker.evaluate(() => "chrome" in globalThis))) await sleep(10);
   return worker;
 }
