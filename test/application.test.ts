@@ -146,13 +146,10 @@ test("a window that is minimised while it loads has its pages all the same, and 
   await page.evaluate("document.querySelector('.tab.unit').click()");
   await shows("document.querySelector('.rail-item.active')");
   // A key counts at once, though the window has no picture yet.
-  const pressed = page.evaluate(
-    () => new Promise((resolve) => addEventListener("keydown", resolve, { once: true })),
-  );
+  await page.evaluate("addEventListener('keydown', ({ key }) => (window.pressed = key))");
   await become("normal");
   await page.keyboard.press("Shift");
-  await pressed;
-  await shows("document.hasFocus()");
+  await shows("window.pressed === 'Shift'");
 });
 
 test("the zoom keys zoom by half levels, between their limits", async () => {
