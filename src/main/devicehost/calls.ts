@@ -29,7 +29,7 @@ import { type UnitEntry, units } from "./entry.ts";
 import { LOG_CALLS } from "./events.ts";
 import { post } from "./host.ts";
 import type { HostCall } from "./messages.ts";
-import { expectRestart } from "./scan.ts";
+import { backFrom, expectRestart } from "./scan.ts";
 import { benchOwns } from "./stabilitybench.ts";
 
 /** Beside frames and events: what needs no word with the unit, or ends what was begun here. */
@@ -77,7 +77,8 @@ function carryOut(call: HostCall): unknown {
     case "feat":
       return features.set(known(entry), ...(plain as [string, number, boolean]));
     case "cap":
-      return captureCall(entry, op, decoded(call));
+      // Several units are started one after another, by the ids that they had at the click.
+      return captureCall(entry ?? (op === "start" ? backFrom(id) : entry), op, decoded(call));
     case "diag":
       return diagCall(known(entry), op, decoded(call));
     case "tun":

@@ -19,6 +19,7 @@ import * as features from "../features.ts";
 import { captureMetadata, countAnew } from "./capturetexts.ts";
 import { captureBegan, followCapture } from "./diskrun.ts";
 import type { UnitEntry } from "./entry.ts";
+import { listedAnew } from "./scan.ts";
 import { withoutReadings } from "./turns.ts";
 
 const CACHE_BYTES = 512 * 1024 * 1024;
@@ -28,6 +29,8 @@ export type DiskCapture = Partial<CaptureConfig> & { comment?: string };
 
 /** The capture that this process begins and ends. */
 export interface OwnCapture {
+  /** The library has been told to start it, and has not answered yet. */
+  begins: boolean;
   /** It was started, and not stopped since. */
   runs: boolean;
   /** The driver puts the microburst records into its files. */
@@ -35,15 +38,22 @@ export interface OwnCapture {
 }
 
 function ownOf(entry: UnitEntry): OwnCapture {
-  entry.ownCapture ??= { runs: false, mbOn: false };
+  entry.ownCapture ??= { begins: false, runs: false, mbOn: false };
   return entry.ownCapture;
 }
+
+/** Whether a capture that runs on the unit is this process's. */
+export const isOwn = ({ ownCapture }: UnitEntry): boolean =>
+  ownCapture !== undefined && (ownCapture.begins || ownCapture.runs);
 
 const ordered = inOrder<UnitEntry>();
 
 /** A stop asked for meanwhile waits: it would else end nothing, and the capture would begin. */
 export function startCapture(entry: UnitEntry, config: DiskCapture): Promise<Started> {
-  return ordered(entry, () => withoutReadings(() => start(entry, config)));
+  return ordered(entry, async () => {
+    const answer = await withoutReadings(() => start(entry, config));
+    return "back" in answer ? startCapture(answer.back, config) : answer;
+  });
 }
 
 export function stopCapture(entry: UnitEntry): Promise<boolean> {
@@ -52,10 +62,20 @@ export function stopCapture(entry: UnitEntry): Promise<boolean> {
 
 type Started = { ok: true } | { error: string };
 
-async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
+const NO_ENGINE = wording("capture engine not available (KelvaneAPI.dll)");
+
+async function start(
+  entry: UnitEntry,
+  config: DiskCapture,
+): Promise<Started | { back: UnitEntry }> {
   if (testlock.isTestedByOthers(entry.info.mac)) return { error: testlock.RUNS_ALREADY };
   const handle = await workingHandle(entry);
-  if (handle === null) return { error: wording("capture engine not available (KelvaneAPI.dll)") };
+  if (handle === null) return { error: NO_ENGINE };
+  if (handle !== entry.info.id && !capture.deviceIds().includes(entry.info.id)) {
+    // The next scan would drop this entry, and the capture would be nobody's.
+    const back = listedAnew(entry, handle);
+    return back ? { back } : { error: NO_ENGINE };
+  }
   const owner = memcapture.streamOwner(entry);
   // The settings below would reach the frames of whoever reads them now.
   const state = insist(() => capture.captureState(handle));
@@ -85,9 +105,13 @@ async function start(entry: UnitEntry, config: DiskCapture): Promise<Started> {
 
   await tunnelend.pause(entry, wording("capture"));
   const begin = () => memcapture.startAlone(entry, handle, () => startOverEmptyRing(entry, handle));
-  const started = await (ownOf(entry).mbOn ? begin() : keepDetectors(entry, begin));
+  const own = ownOf(entry);
+  own.begins = true;
+  const started = await (own.mbOn ? begin() : keepDetectors(entry, begin)).finally(() => {
+    own.begins = false;
+  });
   if (started) {
-    ownOf(entry).runs = true;
+    own.runs = true;
     captureBegan(entry);
     return { ok: true };
   }

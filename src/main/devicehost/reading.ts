@@ -17,7 +17,7 @@ import * as features from "../features.ts";
 import { pushCaptureStats } from "./capturetexts.ts";
 import { readCounters } from "./counters.ts";
 import { readDetectors } from "./detectors.ts";
-import { captureOver } from "./diskcapture.ts";
+import { captureOver, isOwn } from "./diskcapture.ts";
 import { followCapture, takeEnds } from "./diskrun.ts";
 import { due, SPEED_PERIOD_MS } from "./due.ts";
 import type { UnitEntry } from "./entry.ts";
@@ -177,7 +177,7 @@ function readCapture(entry: UnitEntry, reading: Reading): void {
   const running = reading.capture?.running ?? false;
   followCapture(entry, reading.capture);
   if (reading.capture && !running) captureOver(entry);
-  if (running && !entry.ownCapture?.runs) reading.othersCapture = true;
+  if (running && !isOwn(entry)) reading.othersCapture = true;
   const ends = takeEnds(entry);
   if (ends) reading.captureEnds = ends;
 

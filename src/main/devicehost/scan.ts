@@ -205,6 +205,21 @@ function add(id: number): void {
 }
 
 /**
+ * For a unit that has left and is back under another id since the last scan. It alone: the others may
+ * still be asked for by the ids that they had.
+ */
+export function listedAnew(before: UnitEntry, id: number): UnitEntry | undefined {
+  if (!units.has(id)) {
+    hurried(() => {
+      if (units.get(before.info.id) === before) drop(before);
+      add(id);
+      publish();
+    });
+  }
+  return units.get(id);
+}
+
+/**
  * Another unit may have come under the id since the last scan; and one refused read when it was
  * found would else cost a unit its functions until it is unplugged. That can wait for the end of a
  * capture, which would be told as broken off.
@@ -250,9 +265,19 @@ function isGone(entry: UnitEntry, othersListed: boolean): boolean {
   return listing.missed >= GONE_AFTER;
 }
 
+/** The MACs of the units that have gone, by the ids that they had. */
+const gone = new Map<number, string | null>();
+
+/** The unit that had the id before it was plugged in anew. */
+export function backFrom(id: number): UnitEntry | undefined {
+  const mac = gone.get(id) ?? null;
+  return mac === null ? undefined : [...units.values()].find(({ info }) => info.mac === mac);
+}
+
 /** What this process still holds of the unit would be refused to other programs. */
 function drop(entry: UnitEntry): void {
   units.delete(entry.info.id);
+  gone.set(entry.info.id, entry.info.mac);
   unitLeft(entry);
   capture.forgetUnit(entry.info.id);
   tunnelend.shutdown(entry).catch(() => {});

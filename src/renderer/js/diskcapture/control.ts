@@ -19,7 +19,8 @@ interface Turn {
   answered: number | null;
 }
 
-const turns = new WeakMap<DeviceRecord, Turn>();
+/** By the unit's key: one that was just plugged in anew may be listed anew before it answers. */
+const turns = new Map<string, Turn>();
 
 /**
  * Units whose capture nobody has seen end, or only by their leaving: the status of one that is
@@ -60,7 +61,7 @@ export const isOthersCapture = (unit: DeviceRecord): boolean =>
 
 /** A start or stop is under way: asked for, and not yet seen in a reading. */
 export function isTurning(unit: DeviceRecord): boolean {
-  const turn = turns.get(unit);
+  const turn = turns.get(unitKey(unit));
   return turn !== undefined && (turn.answered ?? Date.now()) + SEEN_WITHIN_MS > Date.now();
 }
 
@@ -81,7 +82,7 @@ export function startCapture(
 
 export function stopCapture(unit: DeviceRecord): Promise<void> {
   // its end often comes before the answer, and maybe only after the next start
-  if (unended.has(unit) || turns.get(unit)?.to) stopped.add(unit);
+  if (unended.has(unit) || turns.get(unitKey(unit))?.to) stopped.add(unit);
   return turn(
     unit,
     false,
@@ -90,9 +91,9 @@ export function stopCapture(unit: DeviceRecord): Promise<void> {
 }
 
 async function turn(unit: DeviceRecord, to: boolean, ask: () => Promise<boolean>): Promise<void> {
-  if (turns.get(unit)?.to === to && isTurning(unit)) return;
+  if (turns.get(unitKey(unit))?.to === to && isTurning(unit)) return;
   const mine: Turn = { to, answered: null };
-  turns.set(unit, mine);
+  turns.set(unitKey(unit), mine);
   failures.delete(unitKey(unit));
   try {
     if (!(await ask())) return;
@@ -103,7 +104,7 @@ async function turn(unit: DeviceRecord, to: boolean, ask: () => Promise<boolean>
     if (to) unended.add(unit);
     else unended.delete(unit);
   } finally {
-    if (mine.answered === null && turns.get(unit) === mine) turns.delete(unit);
+    if (mine.answered === null && turns.get(unitKey(unit)) === mine) turns.delete(unitKey(unit));
   }
 }
 
@@ -119,11 +120,11 @@ export function learnCapture(unit: DeviceRecord, reading: Reading): void {
   unit.mirrored = captureState?.mirrored ?? unit.mirrored;
   if (!capture) return; // what was not answered changes nothing
   const mine = capture.running;
-  const turn = turns.get(unit);
+  const turn = turns.get(unitKey(unit));
   if (turn?.answered) {
     const older = mine !== turn.to && at < turn.answered;
     if (older && isTurning(unit)) return;
-    turns.delete(unit);
+    turns.delete(unitKey(unit));
   }
   if (mine && !turn) stopped.delete(unit); // it runs on: the stop was refused
   if (mine) unended.add(unit);
