@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { simFail, simPlug, simReset, simSet, simUnplug } from "../sim/control.ts";
+import { simFail, simGet, simPlug, simReset, simSet, simUnplug } from "../sim/control.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -50,6 +50,19 @@ it(
     expect(await shown(".rail-item.active")).toBe(title);
   },
 );
+
+it("runs a capture that is started as soon as it is back, until one click ends it", async () => {
+  const { page } = manager;
+  const runs = () => JSON.parse(simGet("tap", "state")).diskDump.CaptureIsRunning;
+  simUnplug("tap");
+  simPlug("tap");
+  await page.click(".capture-button");
+  await until(runs);
+  await sleep(2500); // the next scan has seen the unit
+  await page.click(".capture-button.running[aria-disabled=false]");
+  await until(() => !runs());
+  await until(async () => (await shown(".capture-button")) === "Start Capture");
+});
 
 it("has a tab within twelve seconds though it hangs for the first five", tries, async () => {
   const hang = (latency: number, times: number) => {

@@ -409,10 +409,14 @@ test("a unit's memory capture has one owner among all users, and what a killed o
   await soon(() =>
     expect(host.lastReading(id)?.captureState).toMatchObject({ kind: "memory", orphan: true }),
   );
-  expect(await host.cap(id, "stopLeftover", false)).toEqual({ ok: true });
-  expect(await host.cap(id, "stopLeftover", false)).toEqual({ ok: true }); // nothing is left
-  const stopped = (await host.events(id)).filter(({ message }) => /was stopped/.test(message));
-  expect(stopped).toHaveLength(1);
+  const stops = async () => {
+    expect(await host.cap(id, "stopLeftover", false)).toEqual({ ok: true });
+    return (await host.events(id)).filter(({ message }) => /was stopped/.test(message)).length;
+  };
+  simFail("tap", "MemoryCaptureStop", -1, 4);
+  expect(await stops()).toBe(0); // refused three times
+  expect(await stops()).toBe(1);
+  expect(await stops()).toBe(1); // nothing is left
   expect(await host.cap(id, "memStart")).toBe(true);
   expect(await host.cap<Buffer>(id, "memRead")).toBeInstanceOf(Buffer);
   expect(await host.cap(id, "memStop")).toBe(true);

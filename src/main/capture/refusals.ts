@@ -31,10 +31,10 @@ export function hurried<Answer>(work: () => Answer): Answer {
   }
 }
 
-/** The units whose last answer did not come before the call had run into its time-out each time. */
+/** The units whose last answer was a time-out, however the tries before it ended. */
 const hanging = new Set<unknown>();
 
-/** On the last call. */
+/** For how many ms the unit that was called last may refuse a call before it is not made again. */
 const limit = () => (isHurried || hanging.has(last.unit) ? TIMEOUT_MS : Infinity);
 
 /**

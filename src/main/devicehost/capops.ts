@@ -15,7 +15,7 @@ import { isGpsTime } from "../../core/shared/reading.ts";
 import { RESULT } from "../../core/shared/results.ts";
 import { wording } from "../../core/shared/wording.ts";
 import * as tunnelend from "../../core/tunnelend.ts";
-import { insisting, persist } from "../capture/refusals.ts";
+import { insist, insisting, persist } from "../capture/refusals.ts";
 import * as capture from "../capture.ts";
 import * as device from "../device/index.ts";
 import type { MemoryCapture } from "../selftest.ts";
@@ -187,10 +187,11 @@ function onCached<Answer>(
 }
 
 function stopLeftover(entry: UnitEntry, force: boolean) {
-  const { ddHandle } = entry;
-  const runs = memcapture.hasHandle(ddHandle) && capture.captureState(ddHandle)?.kind !== "none";
+  const kind = () => onCached(entry, (handle) => insist(() => capture.captureState(handle))?.kind);
+  const before = kind();
   const answer = memcapture.stopLeftover(entry, force);
-  if (runs && "ok" in answer) {
+  // The unit may have refused, or have stopped it and answered too late.
+  if ("ok" in answer && before === "memory" && kind() === "none") {
     const message = wording(
       force
         ? "A capture another program was running was stopped from the Manager"
