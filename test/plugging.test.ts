@@ -54,12 +54,19 @@ it(
 it("runs a capture that is started as soon as it is back, until one click ends it", async () => {
   const { page } = manager;
   const runs = () => JSON.parse(simGet("tap", "state")).diskDump.CaptureIsRunning;
+  const click = async (button: string) => {
+    const found = await page.waitForSelector(`.capture-button${button}[aria-disabled=false]`);
+    await found?.click();
+  };
+  simPlug("tap");
+  await (await until(() => page.$(`.tab.unit::-p-text(${TAP})`))).click();
+  await page.waitForSelector(".capture-button[aria-disabled=false]");
   simUnplug("tap");
   simPlug("tap");
-  await page.click(".capture-button");
+  await click(":not(.running)");
   await until(runs);
   await sleep(2500); // the next scan has seen the unit
-  await page.click(".capture-button.running[aria-disabled=false]");
+  await click(".running");
   await until(() => !runs());
   await until(async () => (await shown(".capture-button")) === "Start Capture");
 });
