@@ -213,6 +213,8 @@ test("a capture that began right before its host died is lost, whatever older re
   await over;
   host().say(idle(0));
   void start(1);
+  // It was plugged in anew just before.
+  host().say(listed(unit(0, { mac: "02:00:00:00:00:01" }), unit(5, { mac: "02:00:00:00:00:02" })));
   host().exit(null);
   vi.advanceTimersByTime(1000);
   host().say(units);

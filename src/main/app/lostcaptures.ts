@@ -37,31 +37,32 @@ async function mendLastFile({ config, at }: Start): Promise<void> {
 }
 
 export function createLostCaptures(devices: ReadonlyMap<number, KnownDevice>) {
-  /** By the unit's id, as long as one host lives. */
-  const running = new Set<number>();
-  const starts = new Map<number, Start>();
-  /** By its MAC: the next host may list it under another id. */
+  /** By its MAC: the unit may be listed under another id, by the next host or while it is started. */
+  const keyOf = (id: number) => devices.get(id)?.info.mac ?? String(id);
+  const running = new Set<string>();
+  const starts = new Map<string, Start>();
   const lost = new Map<string, CaptureEnd>();
   return {
     /** The capture counts as running until a reading knows better: it may be lost before the first. */
     asked(id: number, config: CaptureConfig, answer: Promise<unknown>): void {
       const start: Start = { config, at: Date.now(), isAnswered: false };
-      starts.set(id, start);
-      running.add(id);
+      starts.set(keyOf(id), start);
+      running.add(keyOf(id));
       void answer.then(() => {
         start.isAnswered = true;
       });
     },
     follow({ id, capture }: Reading): void {
-      if (capture?.running) running.add(id);
-      else if (capture && starts.get(id)?.isAnswered !== false) running.delete(id);
+      const key = keyOf(id);
+      if (capture?.running) running.add(key);
+      else if (capture && starts.get(key)?.isAnswered !== false) running.delete(key);
     },
     /** A host that was told to end has ended its captures well: then there is no cause. */
     hostEnded(cause: keyof typeof ENDS | null): void {
-      for (const id of running) {
-        const mac = devices.get(id)?.info.mac;
-        if (mac && cause) lost.set(mac, ENDS[cause]);
-        const start = starts.get(id);
+      const listed = new Set([...devices.values()].map(({ info }) => info.mac));
+      for (const key of running) {
+        if (cause && listed.has(key)) lost.set(key, ENDS[cause]);
+        const start = starts.get(key);
         if (start) {
           mendLastFile(start).catch((failure: unknown) =>
             console.log(`[capture file not mended] ${messageOf(failure)}`),
