@@ -195,6 +195,25 @@ it("draws of the Manager's own capture what its files still hold", async () => {
   expect(drawn()[0]).toEqual([-1, 41, 1]);
 });
 
+it("shows what a ring still holds, however late somebody looks, also right behind a capture", async () => {
+  rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
+  const file = (from: number, to = from + 3) => ({
+    file: `${from}`,
+    from: START + from,
+    to: START + to,
+  });
+  const captureState = { kind: "disk", startMs: START * 1000 } as Reading["captureState"];
+  for (let second = 0; second < 59; second++) {
+    const newest = second - (second % 3);
+    files = [file(-20, -1), ...(newest > 0 ? [file(newest - 3)] : []), file(newest)];
+    feed(second, { ...own(), captureState });
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  feed(59, { ...idle, captureEnds: [{ failure: null }] });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(drawn()).toEqual([[53, 59, 1]]);
+});
+
 it("lists the files of a large ring less often", async () => {
   rememberCapture(MAC, { directory: "/captures", pattern: "a_%N" });
   let listings = 0;

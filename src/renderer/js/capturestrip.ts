@@ -21,6 +21,8 @@ const GAP_S = 3;
 /** A dozen units are read in turn: what comes every few seconds may be as late again, up to this. */
 const LATEST_S = 30;
 const TOUCHING_S = 0.5;
+/** A capture's first file is created this long before its start, at most. */
+const FILE_AHEAD_S = 0.2;
 
 /** The capture files of one name in one folder. */
 interface Folder {
@@ -114,7 +116,7 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
     where:
       mine && !reading.othersCapture
         ? (before?.running && !(running && ended) && before.where) ||
-          placeOf(mac, startOf(reading) ?? t)
+          placeOf(mac, startOf(reading) ?? before?.t ?? t)
         : null,
     off: reading.portsOff ?? before?.off ?? [false, false],
   };
@@ -123,8 +125,8 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   const mask = (now.off[0] ? 0 : 1) + (now.off[1] ? 0 : 2);
   if (now.capturing && mask !== 0) record(log, before, now, mask);
   log.drawn.clear();
-  const isNew = now.where !== null && now.where !== before?.where;
-  if (isNew || performance.now() >= log.listAt) listFiles(log);
+  const isTurning = now.where !== null && (ended || now.where !== before?.where);
+  if (isTurning || performance.now() >= log.listAt) listFiles(log);
 }
 
 function record(log: CaptureLog, before: Moment | null, now: Moment, mask: number): void {
@@ -183,6 +185,9 @@ function listFiles(log: CaptureLog): void {
       .catch(() => null)
       .then((files) => {
         folder.files = files;
+        for (const where of new Set(log.runs.map(({ where }) => where))) {
+          if (where?.folder === folder) where.first ??= oldestOf(where)?.file ?? null;
+        }
         log.drawn.clear();
         const took = performance.now() - asked;
         log.listAt = Math.max(log.listAt, asked + took / LISTING_SHARE);
@@ -221,7 +226,8 @@ export function placeOfSpan(id: number, lo: number, hi: number): CapturePlace | 
 function oldestOf({ since, until, folder }: OwnCapture): CaptureFile | null {
   let oldest: CaptureFile | null = null;
   for (const file of folder.files ?? []) {
-    const isOfIt = file.from >= since - 120 && file.from <= until + 5;
+    const isOfIt =
+      file.to >= since - FILE_AHEAD_S && file.from >= since - 120 && file.from <= until + 5;
     if (isOfIt && file.from < (oldest?.from ?? Number.POSITIVE_INFINITY)) oldest = file;
   }
   return oldest;
@@ -233,10 +239,9 @@ function oldestOf({ since, until, folder }: OwnCapture): CaptureFile | null {
  */
 function stillOnDisk(run: Run, oldest: CaptureFile | null | undefined): CaptureSpan | null {
   const { where, from, to, s } = run;
-  if (!where?.folder.files) return run;
+  if (!where?.folder.files || where.first === null) return run;
   if (where.since > to) return run; // the clock was set back: the files go by the old time
   if (!oldest) return null;
-  where.first ??= oldest.file;
   if (oldest.file === where.first || oldest.from - 1 <= from) return run;
   return oldest.from - 1 < to ? { from: oldest.from - 1, to, s } : null;
 }
