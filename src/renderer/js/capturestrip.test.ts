@@ -93,6 +93,18 @@ it("records a capture that no reading saw running, and where it lost frames", ()
   ]);
 });
 
+it("tells no loss of what a unit dropped while nobody captured", () => {
+  const told = (statsValid: boolean) => ({
+    captureState: { kind: "disk", statsValid, dropped: [0, 0] } as never,
+  });
+  feed(0, { ...own(100), ...idle });
+  feed(1, { ...own(200), ...told(false) });
+  feed(2, { ...own(250), ...told(false) });
+  feed(3, { ...own(250), ...told(true) });
+  feed(4, { ...own(250), ...told(true) });
+  expect(drawn()).toEqual([[0, 4, 1]]);
+});
+
 it("tells the ports apart and forgets what no chart reaches", () => {
   feed(0, own());
   feed(1, { ...own(), portsOff: [true, false] });

@@ -3,12 +3,12 @@
  * under the history charts shows. It is kept for every unit, whether a page shows it or not.
  */
 
-import { DROPPED_SLOT } from "../../core/shared/counters.ts";
 import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { BAND_HI } from "./chart/agechart/axis.ts";
 import { type CaptureSpan, STRIP_CLEAN, STRIP_DROPS } from "./chart/historychart/model.ts";
 import { type CapturePlace, capturePlace } from "./diskcapture/place.ts";
+import { CaptureProgress } from "./diskcapture/progress.ts";
 import { isSetBack } from "./setback.ts";
 
 /** How far back the charts reach, and a minute. */
@@ -59,8 +59,10 @@ interface Moment {
   readonly others: boolean;
   /** The Manager's own capture goes on. */
   readonly running: boolean;
-  /** Frames lost so far, as last told; null where nobody counts them. */
+  /** Frames that another program's capture has lost, as last told; null where nobody counts them. */
   readonly drops: number | null;
+  /** A capture lost frames since the reading before. */
+  readonly lost: boolean;
   readonly where: OwnCapture | null;
   readonly off: readonly [boolean, boolean];
 }
@@ -70,6 +72,7 @@ interface CaptureLog {
   /** Oldest first, never overlapping. */
   runs: Run[];
   last: Moment | null;
+  readonly progress: CaptureProgress;
   /** When the files are listed next. */
   listAt: number;
   /** What each port's charts draw, until something changes. */
@@ -80,6 +83,7 @@ const newLog = (mac: CaptureLog["mac"]): CaptureLog => ({
   mac,
   runs: [],
   last: null,
+  progress: new CaptureProgress(),
   listAt: 0,
   drawn: new Map(),
 });
@@ -105,13 +109,16 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   const ended = !!captureEnds?.length;
   const mine = running || ended;
   const others = !mine && inMemory;
+  const lostToDisk = log.progress.take(reading, performance.now());
+  const drops = others ? (dropsOf(reading) ?? before?.drops ?? null) : null;
   const now: Moment = {
     t,
     apart: before ? Math.abs(t - before.t) : 0,
     capturing: mine || others,
     others,
     running,
-    drops: dropsOf(reading, !others) ?? (before?.others === others ? before.drops : null),
+    drops,
+    lost: lostToDisk || (drops !== null && drops > (before?.drops ?? drops)),
     // a capture stays in the folder it began in, whatever the settings become
     where:
       mine && !reading.othersCapture
@@ -130,10 +137,8 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
 }
 
 function record(log: CaptureLog, before: Moment | null, now: Moment, mask: number): void {
-  const { t, apart, others, where, drops } = now;
+  const { t, apart, others, where, lost } = now;
   const goesOn = before?.capturing ? before : null;
-  const lost =
-    before?.others === others && drops !== null && before.drops !== null && drops > before.drops;
   const s = lost ? STRIP_DROPS : STRIP_CLEAN;
   const expected = Math.max(GAP_S, Math.min(2 * (goesOn?.apart ?? 0), LATEST_S));
   const from = goesOn && apart < expected ? goesOn.t : t - 1;
@@ -145,14 +150,7 @@ function record(log: CaptureLog, before: Moment | null, now: Moment, mask: numbe
   while (log.runs[0] && log.runs[0].to < t - KEEP_S) log.runs.shift();
 }
 
-/** The unit and the driver count for the Manager's capture, the driver alone for another's. */
-function dropsOf({ counters, dropped, captureState }: Reading, mine: boolean): number | null {
-  if (mine) {
-    const hardware = counters?.[DROPPED_SLOT];
-    return hardware === undefined && dropped === undefined
-      ? null
-      : (hardware ?? 0) + (dropped ?? 0);
-  }
+function dropsOf({ captureState }: Reading): number | null {
   if (!captureState?.statsValid) return null;
   return captureState.dropped.reduce<number>((sum, count) => sum + (count ?? 0), 0);
 }

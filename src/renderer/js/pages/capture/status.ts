@@ -2,6 +2,7 @@
 
 import type { CaptureStateReading, Reading } from "../../../../core/shared/reading.ts";
 import { captureFailure, capturesHere, hasFinished } from "../../diskcapture/control.ts";
+import { CaptureProgress, totalOf } from "../../diskcapture/progress.ts";
 import { t } from "../../i18n.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
@@ -9,7 +10,6 @@ import { bytesText, grouped } from "../../ui/figures.ts";
 import { hideTooltip, showTooltip } from "../../ui/tooltip.ts";
 import { bitsText, card, cardTitle, chip, el, setChip, setText } from "../../ui.ts";
 import { createElsewhere } from "./elsewhere.ts";
-import { CaptureProgress, totalOf } from "./progress.ts";
 
 const ROWS = [
   "Written to file",
