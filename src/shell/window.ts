@@ -50,8 +50,6 @@ export async function openBrowserWindow(
     `--window-size=${options.width},${options.height}`,
     // The page takes over the blank one's process: to start another would hold up its first picture.
     "--renderer-process-limit=1",
-    // A key counts as soon as the window has the focus: one before the first picture would be dropped.
-    "--allow-pre-commit-input",
     ...(options.devTools ? ["--auto-open-devtools-for-tabs"] : []),
     ...browserArgs,
   ]);
