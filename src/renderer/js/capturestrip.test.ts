@@ -78,25 +78,26 @@ it("takes what the unit refuses to tell for neither an end nor a loss, and tells
 });
 
 it("records a capture that no reading saw running, and where it lost frames", () => {
-  const passed = (drops: number) => ({
-    ...own(drops),
-    capture: { running: false } as Reading["capture"],
-    captureEnds: [{ failure: null }],
-  });
-  feed(0, { ...own(5), capture: { running: false } as Reading["capture"] });
-  feed(1, passed(5));
-  feed(2, { ...own(5), capture: { running: false } as Reading["capture"] });
-  feed(3, passed(6));
+  const passed = { captureEnds: [{ failure: null }] };
+  for (const second of [0, 1, 2]) feed(second, { ...own(5), ...idle });
+  feed(3, { ...own(5), ...idle, ...passed });
+  feed(4, { ...own(5), ...idle });
+  feed(5, { ...own(6), ...idle, ...passed });
   expect(drawn()).toEqual([
-    [0, 1, 1],
-    [2, 3, 2],
+    [2, 3, 1],
+    [4, 5, 2],
   ]);
 });
 
-it("tells no loss of what a unit dropped while nobody captured", () => {
-  const told = (statsValid: boolean) => ({
-    captureState: { kind: "disk", statsValid, dropped: [0, 0] } as never,
+it("tells no loss of what was lost long before, or while nobody captured", () => {
+  const told = (statsValid: boolean, lost = 0) => ({
+    captureState: { kind: "disk", statsValid, dropped: [lost, 0] } as never,
   });
+  feed(0, { ...own(100), ...told(true, 7) }); // a window that was made anew
+  feed(1, { ...own(100), ...told(true, 7) });
+  expect(drawn()).toEqual([[-1, 1, 1]]);
+
+  unit++;
   feed(0, { ...own(100), ...idle });
   feed(1, { ...own(200), ...told(false) });
   feed(2, { ...own(250), ...told(false) });

@@ -21,8 +21,6 @@ const GAP_S = 3;
 /** A dozen units are read in turn: what comes every few seconds may be as late again, up to this. */
 const LATEST_S = 30;
 const TOUCHING_S = 0.5;
-/** A capture's first file is created this long before its start, at most. */
-const FILE_AHEAD_S = 0.2;
 
 /** The capture files of one name in one folder. */
 interface Folder {
@@ -118,7 +116,8 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
     others,
     running,
     drops,
-    lost: lostToDisk || (drops !== null && drops > (before?.drops ?? drops)),
+    // what the first reading tells may be long ago
+    lost: (lostToDisk && before !== null) || (drops !== null && drops > (before?.drops ?? drops)),
     // a capture stays in the folder it began in, whatever the settings become
     where:
       mine && !reading.othersCapture
@@ -224,8 +223,8 @@ export function placeOfSpan(id: number, lo: number, hi: number): CapturePlace | 
 function oldestOf({ since, until, folder }: OwnCapture): CaptureFile | null {
   let oldest: CaptureFile | null = null;
   for (const file of folder.files ?? []) {
-    const isOfIt =
-      file.to >= since - FILE_AHEAD_S && file.from >= since - 120 && file.from <= until + 5;
+    // what was finished before its start is an earlier capture's
+    const isOfIt = file.to >= since && file.from >= since - 120 && file.from <= until + 5;
     if (isOfIt && file.from < (oldest?.from ?? Number.POSITIVE_INFINITY)) oldest = file;
   }
   return oldest;

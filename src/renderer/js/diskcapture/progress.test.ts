@@ -55,7 +55,7 @@ it("goes on counting after a status that could not be read", () => {
 
 it("counts the losses of a capture that no reading saw running", () => {
   const progress = new CaptureProgress();
-  progress.take(reading(70, { capture: status(false) }), 0);
+  for (let idle = 0; idle < 3; idle++) progress.take(reading(70, { capture: status(false) }), 0);
   const passed = { capture: status(false, 5000), captureEnds: [{ failure: null }] };
   expect(progress.take(reading(73, passed), 1000)).toBe(true);
   expect(progress.lost?.hardware).toBe(3);
@@ -71,36 +71,39 @@ it("tells no less than the capture itself has counted, and nothing of what was l
   };
   expect(lostAfter(1000, own(600, 100)), "before any reading").toBe(700);
   expect(lostAfter(1500, {}), "a refused answer").toBe(700);
-  expect(lostAfter(1900, own(600, 100)), "the unit's count is ahead").toBe(1100);
-  expect(lostAfter(1900, { ...own(1200, 100), dropped: 200 }), "the driver's among them").toBe(
+  expect(lostAfter(1900, own(600, 100)), "dropped before it, told late").toBe(700);
+  expect(lostAfter(2300, own(600, 100)), "the unit's count is ahead").toBe(1100);
+  expect(lostAfter(2300, { ...own(1200, 100), dropped: 200 }), "the driver's among them").toBe(
     1300,
   );
 
   const next = { captureEnds: [{ failure: null }] };
-  expect(lostAfter(2000, next, 5000), "another capture").toBe(0);
+  expect(lostAfter(2300, next, 5000), "another capture").toBe(0);
   const untold = { captureState: { kind: "disk", statsValid: false } } as Partial<Reading>;
   expect(lostAfter(2300, untold, 6000), "dropped before it, told late").toBe(0);
   expect(lostAfter(2350, own(0, 0), 6500), "the same, with readings close together").toBe(0);
   expect(lostAfter(2354, own(0, 0), 7000), "by the unit's count alone").toBe(4);
+  expect(lostAfter(2354, own(50, 0), 7200), "the capture's own is ahead").toBe(50);
+  expect(lostAfter(2354, own(50, 0), 7400), "and still is").toBe(50);
+  expect(lostAfter(2404, own(50, 0), 7600)).toBe(54);
 
   expect(lostAfter(2400, { ...next, ...own(null, null) }, 8000), "no count of its own").toBe(0);
   expect(lostAfter(2403, own(null, null), 9000)).toBe(3);
 });
 
-it("tells a loss at the end, unless the unit also drops frames while nobody captures", () => {
+it("tells a loss at the end, unless the unit may drop frames while nobody captures", () => {
   const progress = new CaptureProgress();
   const take = (hardware: number, more: Partial<Reading>) =>
     progress.take(reading(hardware, more), 0);
   const [runs, idle] = [{ capture: status(true) }, { capture: status(false) }];
   const ends = { ...idle, captureEnds: [{ failure: null }] };
-  take(10, idle);
+  for (const hardware of [10, 10, 10]) take(hardware, idle);
   take(10, runs);
   expect(take(15, ends)).toBe(true);
   take(17, idle); // told late
-  take(17, idle);
   take(17, runs);
   expect(take(18, ends)).toBe(true);
-  for (const hardware of [18, 30, 40, 40]) take(hardware, idle);
+  for (const hardware of [18, 30, 30]) take(hardware, idle);
   take(50, runs);
   expect(take(60, ends)).toBe(false);
   expect(progress.lost).toEqual({ hardware: 0, software: 0 });

@@ -10,8 +10,8 @@ export interface Drops {
 
 const NONE: Drops = { hardware: 0, software: 0 };
 
-/** So many readings may pass before the unit's count and the capture's own, which lag, fit each other. */
-const SETTLING = 3;
+/** What the unit dropped before a capture may still come in up to the capture's third reading. */
+const LATE = 3;
 
 export class CaptureProgress {
   running = false;
@@ -25,12 +25,13 @@ export class CaptureProgress {
   /** The unit's own counts, which never start over. */
   private counted: Drops | null = null;
   private atStart = NONE;
-  /** How many readings have come since a capture last began or ended. */
-  private readings = 0;
-  /** How many idle ones since the unit last dropped frames while nobody captured. */
-  private quiet = Number.POSITIVE_INFINITY;
-  /** The capture's own count, both kinds in one: it knows what was lost before the first reading. */
+  /** The capture's own count, both kinds in one, as last told and as told before that. */
   private told = 0;
+  private toldBefore = 0;
+  /** Readings since a capture last began or ended. */
+  private readings = Number.POSITIVE_INFINITY;
+  /** Readings in a row in which the unit, idle, had dropped nothing. */
+  private quiet = 0;
   private written: { readonly bytes: number; readonly at: number } | null = null;
 
   /** `now` is in milliseconds, on any clock. Answers whether more frames were lost. */
@@ -49,39 +50,47 @@ export class CaptureProgress {
     const isAnother = !this.running || ended || capture.bytesWritten < written;
     const began = capture.running && isAnother;
     const passed = ended && !this.running && !capture.running;
-    // the first reading after a capture may still tell what that lost
-    if (!ended && !this.running && !capture.running && this.readings > 1) {
-      this.quiet = counted.hardware > (before ?? counted).hardware ? 0 : this.quiet + 1;
-    }
     this.status = capture;
     this.running = capture.running;
-    const told = countedBy(captureState);
     if (began || passed) {
       this.atStart = (passed && before) || counted;
       this.lost = NONE;
       this.told = 0;
+      this.toldBefore = 0;
       this.written = null;
     }
     this.readings = began || ended ? 1 : this.readings + 1;
-    const isNew = this.running && this.readings <= SETTLING;
-    if (isNew && told === 0) this.atStart = { ...this.atStart, hardware: counted.hardware };
     this.measureSpeed(now);
-    const isUnsure = this.running
-      ? isNew && isUncounted(captureState)
-      : !ended || this.quiet <= SETTLING; // the unit may have dropped them since the end
-    return !isUnsure && this.countDrops(counted, told ?? this.told);
+    if (capture.running) return this.countDrops(counted, captureState);
+    // a unit that also drops frames while nobody captures may have done so since the end
+    if (ended) return this.quiet > 1 && this.countDrops(counted);
+    // the first reading after a capture may still tell what that lost
+    const isIdle = before !== null && this.readings > 2;
+    if (isIdle) this.quiet = counted.hardware > before.hardware ? 0 : this.quiet + 1;
+    return false;
   }
 
-  private countDrops(counted: Drops, told: number): boolean {
-    const before = totalOf(this.lost ?? NONE);
+  /**
+   * The capture counts its own losses, also those before the first reading. The unit may know of
+   * more, but its count goes on from what it dropped earlier. The greater of both holds.
+   */
+  private countDrops(counted: Drops, state?: Reading["captureState"]): boolean {
+    const isNew = this.readings <= LATE;
+    // a capture has no count of its own before its first second is over
+    if (isNew && state?.kind === "disk" && !state.statsValid) return false;
+    const told = countedBy(state);
     const software = Math.max(0, counted.software - this.atStart.software);
-    if (this.told > 0) {
-      // by now the unit has counted what the capture told a reading ago
-      const most = counted.hardware - (this.told - software);
-      this.atStart = { ...this.atStart, hardware: Math.min(this.atStart.hardware, most) };
-    }
-    this.told = told;
-    const hardware = Math.max(0, counted.hardware - this.atStart.hardware, told - software);
+    // the unit has counted by now what the capture told two readings ago: only the rest can be older
+    const rest = counted.hardware - Math.max(0, this.toldBefore - software);
+    // and at first it is, as what was dropped before the start still comes in
+    const isOlder = isNew && told !== null;
+    const hardwareAtStart = isOlder ? rest : Math.min(this.atStart.hardware, rest);
+    this.atStart = { ...this.atStart, hardware: hardwareAtStart };
+    this.toldBefore = this.told;
+    this.told = told ?? this.told;
+
+    const before = totalOf(this.lost ?? NONE);
+    const hardware = Math.max(counted.hardware - hardwareAtStart, this.told - software);
     this.lost = { hardware, software };
     return totalOf(this.lost) > before;
   }
@@ -97,9 +106,6 @@ export class CaptureProgress {
     if (ms > 0) this.speed = (bytes * 8000) / ms;
   }
 }
-
-/** A capture has no count of its own before its first second is over. */
-const isUncounted = (state: Reading["captureState"]) => state?.kind === "disk" && !state.statsValid;
 
 /** Frames that the capture to disk has counted as lost itself; null where it does not tell. */
 function countedBy(state: Reading["captureState"]): number | null {
