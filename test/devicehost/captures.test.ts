@@ -181,14 +181,16 @@ describe("a capture to disk", () => {
       simUnplug("tap");
       simPlug("tap"); // before the next scan
       await soon(() => expect(host.idOf(TAP)).not.toBe(before));
+      return before;
     };
     const breaks = async () =>
       (await host.events(host.idOf(TAP))).filter(({ message }) => /broke off/.test(message)).length;
     expect(await host.cap(host.idOf(TAP), "start", { directory: folder })).toEqual({ ok: true });
-    await replug();
+    const before = await replug();
     expect(await breaks()).toBe(1);
     const next = { directory: folder, pattern: "next.pcapng" };
-    expect(await host.cap(host.idOf(TAP), "start", next)).toEqual({ ok: true });
+    // A click that was on its way when the unit was listed anew.
+    expect(await host.cap(before, "start", next)).toEqual({ ok: true });
     expect(await host.cap(host.idOf(TAP), "stop")).toBe(true);
     await replug();
     expect(await breaks()).toBe(0);

@@ -104,6 +104,19 @@ it("starts captures before generators, and stops them after", async () => {
   expect(asked()).toContain("captureStart 3");
 });
 
+it("starts a unit that was listed anew since the click as it is listed now", async () => {
+  const anew = UNITS.map((each) => (each.id === 2 ? { ...each, id: 7 } : each));
+  w.answers.captureStart = async (id) => {
+    if (id === 1) await w.page.evaluate(`list(${JSON.stringify(anew)})`);
+    return { ok: true };
+  };
+  await pickAll();
+  await w.page.click(START);
+  await ready();
+  expect(asked()).toContain("captureStart 7");
+  expect((await states())[2]).toBe("Capturing");
+});
+
 it("leaves alone what another program writes to disk", async () => {
   await w.page.evaluate("read(1, true); read(3, true, { othersCapture: true })");
   expect((await states())[3]).toBe("Capturing elsewhere");

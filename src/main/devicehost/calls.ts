@@ -77,8 +77,8 @@ function carryOut(call: HostCall): unknown {
     case "feat":
       return features.set(known(entry), ...(plain as [string, number, boolean]));
     case "cap":
-      // Several units are started one after another, by the ids that they had at the click.
-      return captureCall(entry ?? (op === "start" ? backFrom(id) : entry), op, decoded(call));
+      // A scan may have listed the unit anew while the call was on its way.
+      return captureCall(entry ?? (op === "start" ? backFrom(id) : undefined), op, decoded(call));
     case "diag":
       return diagCall(known(entry), op, decoded(call));
     case "tun":

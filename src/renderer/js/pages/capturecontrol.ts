@@ -108,12 +108,11 @@ export function createCaptureControl({ devices, generatorOf, changed }: BatchCon
     refresh();
   }
 
+  const listedAs = (key: string) => devices().find((device) => unitKey(device) === key);
+
   /** Captures run before the first frame is generated, and until after the last. */
   function inTurn(starting: boolean): DeviceRecord[] {
-    const listed = devices();
-    const picked = [...selection].flatMap(
-      (key) => listed.find((device) => unitKey(device) === key) ?? [],
-    );
+    const picked = [...selection].flatMap((key) => listedAs(key) ?? []);
     const generators = picked.filter(isGenerator);
     const captures = picked.filter((device) => !isGenerator(device));
     return starting ? [...captures, ...generators] : [...generators, ...captures];
@@ -137,9 +136,10 @@ export function createCaptureControl({ devices, generatorOf, changed }: BatchCon
     const defaultDir = (await kelvane.defaultDir()) ?? "";
     const captures = turn.filter((device) => !isGenerator(device));
     const configs = batchConfigs(captures, defaultDir);
-    for (const device of turn) {
-      const { id } = device;
-      const config = configs.get(id);
+    for (const picked of turn) {
+      const config = configs.get(picked.id);
+      // One that was just plugged in anew may be listed anew by now.
+      const device = listedAs(unitKey(picked)) ?? picked;
       const [behind] = shortfalls(device);
       if (behind) {
         const versions = t("{what}: {have}, {want} needed.", { ...behind });
