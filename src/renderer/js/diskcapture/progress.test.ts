@@ -91,6 +91,25 @@ it("tells no less than the capture itself has counted, and nothing of what was l
   expect(lostAfter(2403, own(null, null), 9000)).toBe(3);
 });
 
+it("counts nothing twice and nothing older while the unit refuses answers", () => {
+  const progress = new CaptureProgress();
+  const state = (statsValid: boolean, lost = 0) =>
+    ({ captureState: { kind: "disk", statsValid, dropped: [lost, 0] } }) as Partial<Reading>;
+  const refused = { counters: null };
+  const lost = [
+    reading(100, state(false)),
+    reading(200, {}), // dropped before the capture, told late
+    reading(200, state(true)),
+    reading(200, state(true)),
+    ...Array(4).fill(reading(0, { ...refused, ...state(true, 50) })),
+    reading(250, state(true, 50)),
+  ].map((each) => {
+    progress.take({ ...each, capture: status(true) }, 0);
+    return progress.lost?.hardware;
+  });
+  expect(lost).toEqual([0, 0, 0, 0, 50, 50, 50, 50, 50]);
+});
+
 it("tells a loss at the end, unless the unit may drop frames while nobody captures", () => {
   const progress = new CaptureProgress();
   const take = (hardware: number, more: Partial<Reading>) =>

@@ -1,4 +1,10 @@
-/** Follows a unit's capture to disk through its readings: how fast it writes, what it loses. */
+/**
+ * Follows a unit's capture to disk through its readings: how fast it writes, what it loses.
+ *
+ * Two counts tell of lost frames, each up to a second late. The capture's own starts with it, but
+ * not every unit has one. The unit's may know of more, but never starts over: what was dropped
+ * before the capture has to be taken off. The greater of both holds.
+ */
 
 import { DROPPED_SLOT } from "../../../core/shared/counters.ts";
 import type { CaptureStatus, Reading } from "../../../core/shared/reading.ts";
@@ -10,8 +16,8 @@ export interface Drops {
 
 const NONE: Drops = { hardware: 0, software: 0 };
 
-/** What the unit dropped before a capture may still come in up to the capture's third reading. */
-const LATE = 3;
+/** For so many readings, the unit's count may still grow by what it dropped before the capture. */
+const NEW_READINGS = 3;
 
 export class CaptureProgress {
   running = false;
@@ -22,12 +28,14 @@ export class CaptureProgress {
   /** Bits a second; null until two readings of one capture have come. */
   speed: number | null = null;
 
-  /** The unit's own counts, which never start over. */
+  /** The unit's count, and what of it is older than the capture. */
   private counted: Drops | null = null;
-  private atStart = NONE;
+  private older = { ...NONE };
   /** The capture's own count, both kinds in one, as last told and as told before that. */
-  private told = 0;
-  private toldBefore = 0;
+  private own = 0;
+  private ownBefore = 0;
+  /** An old driver never tells a capture's own count. */
+  private tellsOwn = false;
   /** Readings since a capture last began or ended. */
   private readings = Number.POSITIVE_INFINITY;
   /** Readings in a row in which the unit, idle, had dropped nothing. */
@@ -43,6 +51,7 @@ export class CaptureProgress {
       software: dropped ?? before?.software ?? 0,
     };
     this.counted = counted;
+    this.tellsOwn ||= !!captureState;
     if (!capture) return false;
     // another one may have begun since the last reading, or begun and ended
     const ended = !!captureEnds?.length;
@@ -53,44 +62,42 @@ export class CaptureProgress {
     this.status = capture;
     this.running = capture.running;
     if (began || passed) {
-      this.atStart = (passed && before) || counted;
+      this.older = { ...((passed && before) || counted) };
       this.lost = NONE;
-      this.told = 0;
-      this.toldBefore = 0;
+      this.own = 0;
+      this.ownBefore = 0;
       this.written = null;
     }
     this.readings = began || ended ? 1 : this.readings + 1;
     this.measureSpeed(now);
-    if (capture.running) return this.countDrops(counted, captureState);
+    if (capture.running) return this.countDrops(reading, counted);
     // a unit that also drops frames while nobody captures may have done so since the end
-    if (ended) return this.quiet > 1 && this.countDrops(counted);
+    if (ended) return this.quiet > 1 && this.countDrops(reading, counted);
     // the first reading after a capture may still tell what that lost
     const isIdle = before !== null && this.readings > 2;
-    if (isIdle) this.quiet = counted.hardware > before.hardware ? 0 : this.quiet + 1;
+    if (isIdle && counters) this.quiet = counted.hardware > before.hardware ? 0 : this.quiet + 1;
     return false;
   }
 
-  /**
-   * The capture counts its own losses, also those before the first reading. The unit may know of
-   * more, but its count goes on from what it dropped earlier. The greater of both holds.
-   */
-  private countDrops(counted: Drops, state?: Reading["captureState"]): boolean {
-    const isNew = this.readings <= LATE;
-    // a capture has no count of its own before its first second is over
-    if (isNew && state?.kind === "disk" && !state.statsValid) return false;
-    const told = countedBy(state);
-    const software = Math.max(0, counted.software - this.atStart.software);
-    // the unit has counted by now what the capture told two readings ago: only the rest can be older
-    const rest = counted.hardware - Math.max(0, this.toldBefore - software);
-    // and at first it is, as what was dropped before the start still comes in
-    const isOlder = isNew && told !== null;
-    const hardwareAtStart = isOlder ? rest : Math.min(this.atStart.hardware, rest);
-    this.atStart = { ...this.atStart, hardware: hardwareAtStart };
-    this.toldBefore = this.told;
-    this.told = told ?? this.told;
+  private countDrops({ counters, captureState }: Reading, counted: Drops): boolean {
+    const { older } = this;
+    const isNew = this.running && this.readings <= NEW_READINGS;
+    const ownBefore = this.ownBefore;
+    this.ownBefore = this.own;
+    // the capture's own count comes after its first full second, and may be refused
+    if (isNew && this.tellsOwn && !captureState?.statsValid) return false;
+    const own = ownCountOf(captureState);
+    this.own = own ?? this.own;
 
+    const software = Math.max(0, counted.software - older.software);
+    if (counters) {
+      // The unit has counted by now what the capture told two readings ago: only the rest can be
+      // older. While the capture is new, all of that is, as its own count tells what it loses.
+      const rest = counted.hardware - Math.max(0, ownBefore - software);
+      older.hardware = isNew && own !== null ? rest : Math.min(older.hardware, rest);
+    }
+    const hardware = Math.max(counted.hardware - older.hardware, this.own - software);
     const before = totalOf(this.lost ?? NONE);
-    const hardware = Math.max(counted.hardware - hardwareAtStart, this.told - software);
     this.lost = { hardware, software };
     return totalOf(this.lost) > before;
   }
@@ -108,7 +115,7 @@ export class CaptureProgress {
 }
 
 /** Frames that the capture to disk has counted as lost itself; null where it does not tell. */
-function countedBy(state: Reading["captureState"]): number | null {
+function ownCountOf(state: Reading["captureState"]): number | null {
   if (state?.kind !== "disk" || !state.statsValid) return null;
   const [a, b] = state.dropped;
   return a === null || b === null ? null : a + b;
