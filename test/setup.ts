@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll } from "vitest";
@@ -11,4 +12,5 @@ process.env.KELVANE_SIM_DIR = units;
 process.env.HOME = units;
 process.env.KELVANE_API_LIBRARY = join(import.meta.dirname, "../sim/build/libKelvaneAPI.so");
 
-afterAll(() => rmSync(units, { recursive: true, force: true }));
+// A device host that ends by itself still writes for a moment after its Manager has gone.
+afterAll(() => rm(units, { recursive: true, force: true, maxRetries: 10 }));
