@@ -17,7 +17,8 @@ beforeAll(async () => {
   useScenario("steady");
   manager = await startManager({ args: ["--page=PacketStatistics", "--device=Heron+"] });
   await manager.page.waitForSelector(".packet-stats");
-  await until(async () => Number((await rates(2))[0]) > 0);
+  // By the unit's clock, the first second may come out some 0.1 ms too long.
+  await until(async () => (await rates(2))[0] === PORT_A[0]);
 });
 afterAll(() => manager?.stop());
 
