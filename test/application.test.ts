@@ -158,7 +158,7 @@ test("the zoom keys zoom by half levels, between their limits", async () => {
     await page.keyboard.up("Control");
     await until(async () => Math.abs((await factor()) - 1.2 ** level) < 0.02);
   };
-  // Until its first picture the page gets no keys: by a keyboard's the browser zooms itself, not by these.
+  // Before its first picture a page gets no keys. A keyboard's would zoom the browser, the test's are lost.
   await page.waitForFunction("performance.getEntriesByType('paint').length > 0");
   await press("+", 0.5);
   await press("+", 5, 12);
