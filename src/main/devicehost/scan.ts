@@ -270,8 +270,8 @@ const gone = new Map<number, string | null>();
 
 /** The unit that had the id before it was plugged in anew. */
 export function backFrom(id: number): UnitEntry | undefined {
-  const mac = gone.get(id) ?? null;
-  return mac === null ? undefined : [...units.values()].find(({ info }) => info.mac === mac);
+  const mac = gone.get(id);
+  return mac ? [...units.values()].find(({ info }) => info.mac === mac) : undefined;
 }
 
 /** What this process still holds of the unit would be refused to other programs. */

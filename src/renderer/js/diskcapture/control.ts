@@ -59,6 +59,10 @@ export const capturesHere = ({ running, elsewhere, fpgaKind }: DeviceRecord): bo
 export const isOthersCapture = (unit: DeviceRecord): boolean =>
   capturesHere(unit) && others.has(unit);
 
+/** Another program captures the unit's frames, or copies them while the Manager captures none. */
+export const isHeldElsewhere = ({ running, elsewhere, mirrored }: DeviceRecord): boolean =>
+  elsewhere || (mirrored && !running);
+
 /** A start or stop is under way: asked for, and not yet seen in a reading. */
 export function isTurning(unit: DeviceRecord): boolean {
   const turn = turns.get(unitKey(unit));

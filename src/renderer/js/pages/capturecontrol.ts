@@ -3,6 +3,7 @@
 import { messageOf } from "../../../core/shared/failure.ts";
 import {
   captureFailure,
+  isHeldElsewhere,
   isOthersCapture,
   startCapture,
   stopCapture,
@@ -62,10 +63,10 @@ export function createCaptureControl({ devices, generatorOf, changed }: BatchCon
   units.classList.add("batch");
 
   function stateOf(device: DeviceRecord): UnitState {
-    const { id, running, elsewhere, mirrored } = device;
+    const { id, running } = device;
     return {
       running: (isGenerator(device) ? generates.get(id) : undefined) ?? running,
-      elsewhere: elsewhere || isOthersCapture(device) || (mirrored && !running),
+      elsewhere: isHeldElsewhere(device) || isOthersCapture(device),
       error: errors.get(unitKey(device)) ?? captureFailure(device),
     };
   }

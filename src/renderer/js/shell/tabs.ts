@@ -1,6 +1,7 @@
 /** The bar across the top: Home, a tab for each unit, all units at once, and the reports. */
 
 import { fpgaText } from "../../../core/shared/versions.ts";
+import { isHeldElsewhere } from "../diskcapture/control.ts";
 import { t } from "../i18n.ts";
 import type { DeviceRecord } from "../types.ts";
 import { arrange } from "../ui/arrange.ts";
@@ -67,12 +68,10 @@ function unitTab(id: number): UnitTab {
 }
 
 /** What the unit is switched to do, and by its colour whether it does it. */
-function drawMode(
-  plate: HTMLElement,
-  { fpgaKind, running, elsewhere, mirrored }: DeviceRecord,
-): void {
+function drawMode(plate: HTMLElement, unit: DeviceRecord): void {
+  const { fpgaKind, running } = unit;
   const generator = fpgaKind === "generator";
-  const isOthers = elsewhere || (mirrored && !running);
+  const isOthers = isHeldElsewhere(unit);
   setText(plate, generator ? "GEN" : "CAP");
   const doing = generator ? "generating" : "capturing";
   plate.className = running || isOthers ? `mode-plate ${doing}` : "mode-plate";
