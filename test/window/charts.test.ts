@@ -136,8 +136,8 @@ it("breaks at a hole, hides runs of zeros, and stacks what belongs together", as
   });
 });
 
-it("tells the shares of the packets that came, though the line was idle most of the time", async () => {
-  const shares = await run<number[]>(`
+it("tells the shares and the rates of the packets that came, though the line was idle most of the time", async () => {
+  const told = await run<unknown[]>(`
     const { distribution, push } = createPortCharts(0, 0);
     const idle = { valid: 0, invalid: 0, bytes: 0, lt64: 0, mid: 0, gt1518: 0 };
     for (let t = NOW - 600; t <= NOW; t++) {
@@ -145,8 +145,9 @@ it("tells the shares of the packets that came, though the line was idle most of 
       push(t, { counts, seconds: 1, load: 0 });
     }
     distribution.tick();
-    return distribution.lines.slice(0, 3).map((line) => line.find(({ u }) => u > 1.1).v);`);
-  expect(shares).toEqual([20, 70, 10]);
+    const shares = distribution.lines.slice(0, 3).map((line) => line.find(({ u }) => u > 1.1).v);
+    return [...shares, ...[0, 1 / 600, 25 / 60, 1234].map((rate) => distribution.format(rate, 9))];`);
+  expect(told).toEqual([20, 70, 10, "0 pps", "0.0017 pps", "0.42 pps", "1.23k pps"]);
 });
 
 it("fills the area under each unbroken run, and nothing else", async () => {

@@ -1,6 +1,9 @@
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { templateMenu } from "./templatemenu.ts";
 import type { MenuItem } from "./ui.ts";
+
+// a search goes through the labels as they are given
+vi.mock("./i18n.ts", () => ({ t: (text: string) => `${text}!` }));
 
 const outline = (items: readonly MenuItem[]): unknown[] =>
   items.flatMap((item) => {
@@ -8,7 +11,7 @@ const outline = (items: readonly MenuItem[]): unknown[] =>
     return "submenu" in item ? [item.label, outline(item.submenu)] : item.label;
   });
 
-it("groups stand in their order, the unknown ones last", () => {
+it("groups stand in their order, the unknown ones last, all in the window's language", () => {
   const templates = [
     ["Own", "a"],
     ["Tunnels", "b"],
@@ -18,7 +21,7 @@ it("groups stand in their order, the unknown ones last", () => {
     ["Application › Mail", "f"],
   ].map(([group = "", name = ""]) => ({ group, name }));
   expect(outline(templateMenu(templates, () => {}))).toEqual([
-    ...["Ethernet / IP", ["d"], "Tunnels", ["b"]],
-    ...["Application", ["Mail", ["c", "f"], "e"], "Own", ["a"]],
+    ...["Ethernet / IP!", ["d!"], "Tunnels!", ["b!"]],
+    ...["Application!", ["Mail!", ["c!", "f!"], "e!"], "Own!", ["a!"]],
   ]);
 });

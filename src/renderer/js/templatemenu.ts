@@ -1,5 +1,6 @@
 /** The menu of ready-made frames, by the groups of their catalogue. */
 
+import { t } from "./i18n.ts";
 import type { MenuItem } from "./ui.ts";
 
 /** Those that other groups follow, in the order that they come in. */
@@ -43,12 +44,12 @@ export function templateMenu<Template extends { readonly name: string; readonly 
     groups.set(group, submenu);
     const path = group.split(WITHIN);
     const label = path.pop() ?? "";
-    itemsOf(path.join(WITHIN)).push({ label, submenu });
+    itemsOf(path.join(WITHIN)).push({ label: t(label), submenu });
     return submenu;
   }
 
   for (const template of templates.toSorted((a, b) => rankOf(a.group) - rankOf(b.group))) {
-    itemsOf(template.group).push({ label: template.name, onPick: () => onPick(template) });
+    itemsOf(template.group).push({ label: t(template.name), onPick: () => onPick(template) });
   }
   return items;
 }

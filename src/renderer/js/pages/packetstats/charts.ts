@@ -4,7 +4,7 @@ import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { captureRuns } from "../../capturestrip.ts";
 import { HistoryChart, type HistorySeries, shortNumber } from "../../chart/historychart.ts";
 import { t } from "../../i18n.ts";
-import { fixed } from "../../locale.ts";
+import { fixed, withDecimalMark } from "../../locale.ts";
 import type { Interval } from "../../traffic.ts";
 import { type ChartTheme, el } from "../../ui.ts";
 import { CATEGORIES, type Category } from "./categories.ts";
@@ -25,6 +25,12 @@ function loadText(load: number): string {
   if (load === 0) return "0.00 %";
   if (load < 1e-6) return "<0.000001 %";
   return `${load < 1 ? load.toPrecision(2) : fixed(load, 2)} %`;
+}
+
+/** A few frames in a minute are no "0 pps". */
+function paceText(rate: number): string {
+  const rare = rate > 0 && rate < 0.5;
+  return `${rare ? withDecimalMark(rate.toPrecision(2)) : shortNumber(rate)} pps`;
 }
 
 function newSeries(name: string, area = false): HistorySeries {
@@ -50,7 +56,7 @@ export function createPortCharts(id: number, port: PortIndex) {
     yLabel,
     strip,
     format: (value, place) =>
-      mixture[place]?.unit === "pct" ? `${fixed(value, 1)} %` : `${shortNumber(value)} pps`,
+      mixture[place]?.unit === "pct" ? `${fixed(value, 1)} %` : paceText(value),
   });
   const both = HistoryChart.link([bandwidth, distribution]);
 
