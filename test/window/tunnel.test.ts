@@ -166,9 +166,19 @@ it("knows of an endpoint's end, and of joined ports, while another page is shown
   expect(sets()).toHaveLength(2);
 });
 
-it("sets the endpoints again when a new device host knows of none", async () => {
+it("sets the endpoints again when a new device host knows of none, but none behind its refusal", async () => {
   await w.push("onSample", reading(0, { tunnel: null }));
   await w.answered();
   expect(sets()).toHaveLength(2);
   expect(sets()[1]).toEqual(sets()[0]);
+
+  await flip("Endpoint", 1);
+  await w.answered();
+  const slow = later<void>();
+  [ready, refusal] = [slow.answer, "not an IPv4 address"];
+  await flip("Endpoint", 1);
+  await w.push("onSample", reading(0, { tunnel: null })); // of before the click
+  slow.give();
+  await w.answered();
+  await w.page.waitForSelector("::-p-text(PORT A: not an IPv4 address)", { visible: true });
 });

@@ -76,13 +76,13 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
 
   /**
    * One call at a time: what changes meanwhile goes out together, as it then stands. `again` has nobody
-   * ask for it, as when the window opens.
+   * ask for it, as when the window opens: behind a call it would only take back why that was refused.
    */
   function apply(again = false): Promise<void> {
     if (!again) [isAsked, yields] = [true, false];
     hooks.store();
     heldUntil = performance.now() + GRACE_MS;
-    if (calling) queued = true;
+    if (calling && !again) queued = true;
     calling ??= callAll().finally(() => {
       calling = null;
     });
