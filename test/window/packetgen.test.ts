@@ -141,11 +141,16 @@ it("a run that has ended does not run again when the page is opened anew", async
   expect(await text(".capture-button")).toEqual(["Start Generator"]);
 });
 
-it("in another language, too, a running generator is there to be stopped", async () => {
+it("in another language, too, a running generator is there to be stopped, and what it does not send is told", async () => {
   await open({ stored: { [KEY]: list(60) } });
-  await w.push("onSample", reading(0, { pktgen: { running: true, sent: 7 } }));
+  const running = reading(0, { pktgen: { running: true, sent: 7 } });
+  await w.push("onSample", running);
+  await w.page.type(".sending .count", "9");
+  await press(w.page, "Tab");
   await w.page.select(".rail-foot select", "de"); // the unit has not answered yet
   expect(await text(".capture-button")).toEqual(["Generator stoppen"]);
+  await w.push("onSample", running);
+  await w.page.waitForSelector("::-p-text(Änderungen gelten ab dem nächsten Start)");
 });
 
 it("frames that Wireshark wants edited join the list, and are shown taken apart", async () => {

@@ -9,6 +9,7 @@
  *   timing, gaps: what frames and gaps cost the engine; the gaps of a capture
  *   run, descriptors, pps: the unit is loaded, started and watched, also for runs on the second
  *     fulllink: the load that a running engine may be given any shape for
+ *     behind: whether it sends something else than the page shows, also a page that came later
  *   listcard: the GENERATOR LIST card, with what stands in it
  *     table, cellmenu: the rows on the screen, and the menus on them
  *     rows, edits, clipboard: what is done to whole rows and to their cells; rows on the clipboard

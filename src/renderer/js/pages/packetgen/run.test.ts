@@ -130,7 +130,10 @@ it("tells what the running engine does not send yet, and nothing once that is ta
     state.change(changes);
     return engine.isBehind();
   };
-  expect(behind({ running: true })).toBe(false); // another program has started it
+  engine.take({ id: 7, at: 0, speedMode: [false, false] });
+  state.change({ running: true });
+  engine.follow(); // another program has started it
+  expect([behind({}), behind({ gap: 2 }), behind({ gap: 1 })]).toEqual([false, true, false]);
   await engine.start();
   expect([
     behind({ sel: new Set([1]) }),
@@ -139,6 +142,12 @@ it("tells what the running engine does not send yet, and nothing once that is ta
     behind({ gap: 99 }),
     behind({ running: false }),
   ]).toEqual([false, true, false, true, false]);
+
+  answers.pktgenStatus = { running: false, sent: 9 };
+  await engine.sync();
+  state.change({ running: true });
+  engine.follow();
+  expect(engine.isBehind()).toBe(false); // a script's again, beside the page as it is by now
 });
 
 it("a new list that stops the engine says so, and none that the unit had already", async () => {

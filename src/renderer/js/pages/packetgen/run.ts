@@ -8,6 +8,7 @@ import type { Reading } from "../../../../core/shared/reading.ts";
 import { isProfiled } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
 import { pause } from "../../pause.ts";
+import { createBehind } from "./behind.ts";
 import { descriptorsOf } from "./descriptors.ts";
 import { canHaveSent, isTypedForFull } from "./fulllink.ts";
 import { atPortSpeeds } from "./gaps.ts";
@@ -39,6 +40,7 @@ export function createEngine(
 ) {
   const id = context.deviceId();
   const pps = createPps({ context, state });
+  const behind = createBehind({ context, state });
   let loads: Promise<unknown> = Promise.resolve();
   let starting: Promise<string | null> | null = null;
   let asking: Promise<boolean> | null = null;
@@ -112,6 +114,7 @@ export function createEngine(
     begun = performance.now();
     run = loaded;
     given = loaded;
+    behind.starts(loaded);
     state.change({ running: true, sent: 0 });
     return null;
   }
@@ -131,6 +134,7 @@ export function createEngine(
   async function ask(): Promise<boolean> {
     const status = await kelvane.pktgenStatus(id, 0);
     if (status) state.change({ taken: null, ...status });
+    if (status?.running === false) behind.ends();
     return state.now.running;
   }
 
@@ -184,8 +188,7 @@ export function createEngine(
     readMode,
     sync,
     isResting: () => !state.now.running && starting === null,
-    /** The engine runs, and sends something else than the page has shown since. */
-    isBehind: () => state.now.running && given !== null && !sendsSame(given, state.now),
+    isBehind: behind.isBehind,
 
     /** For a new list that is not to be sent yet: why it cannot be is told on the page. */
     async load(): Promise<void> {
@@ -223,12 +226,15 @@ export function createEngine(
         linkUp: links ? unlessSame(linkUp, [links.a, links.b]) : linkUp,
       });
       pps.count();
+      // a reading may be older than the start: the unit is asked
+      if (pktgen?.running === false && behind.isOpen()) void sync();
     },
 
     /** Once a second while the page is shown. */
     follow(): void {
       // one that another program started, or this page in an earlier life, is taken as shown
       run = state.now.running ? (run ?? state.now) : null;
+      if (run && knowsSpeeds) behind.runs();
       if (!state.now.pushing) void sync();
       void pps.poll();
     },
@@ -248,16 +254,6 @@ function follows(run: PacketGenState, now: PacketGenState): boolean {
   const isTyped = shaping === typedShape && shaping.domain === before.domain;
   // a list or an output that waits for the next start would make another load of the bounds
   return (isOwn || isTyped) && isSameProfile(now, { ...now, frames, route });
-}
-
-/** Whether a start would send the same, also after an edit that was taken back by hand. */
-function sendsSame(given: PacketGenState, now: PacketGenState): boolean {
-  const settings = ["gap", "count", "route", "pps", "ppsLead"] as const;
-  if (settings.some((name) => given[name] !== now[name])) return false;
-  // What the unit has no room for is not what it sends, and takes long to compare.
-  if (overflowOf(now.frames)) return false;
-  const next = { ...now, frames: atPortSpeeds(now) };
-  return JSON.stringify(descriptorsOf(given)) === JSON.stringify(descriptorsOf(next));
 }
 
 /** The old record, unless the new one says something else. */
