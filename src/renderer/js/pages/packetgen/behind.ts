@@ -23,24 +23,25 @@ export function createBehind({ context, state }: Pick<PacketGen, "context" | "st
     if (mac() && kept() !== stamp) writeStored(`pg10:${mac()}:run`, stamp);
   }
 
+  /** Of what the next start would send. */
+  const next = () => stampOf({ ...state.now, frames: atPortSpeeds(state.now) });
+
   return {
-    isBehind: () => state.now.running && given !== null && given !== stampOf(state.now),
-    /** Nobody has seen yet that the last run has ended. */
-    isOpen: () => (given ?? kept()) !== null,
+    isBehind: () => state.now.running && given !== null && given !== next(),
     starts: (loaded: PacketGenState) => keep(stampOf(loaded)),
     /** One that neither this page nor an earlier one has started is taken as shown. */
     runs(): void {
-      if (given === null) keep(kept() ?? stampOf(state.now));
+      if (given === null) keep(kept() ?? next());
     },
     ends: () => keep(null),
   };
 }
 
-/** Of what a start would send, also after an edit that was taken back by hand. */
+/** The same for the same load, also after an edit that was taken back by hand. */
 function stampOf(now: PacketGenState): string {
   const { frames, gap, count, route, pps, ppsLead } = now;
   // What the unit has no room for is not what it sends, and takes long to compare.
-  const list = overflowOf(frames) ? null : descriptorsOf({ ...now, frames: atPortSpeeds(now) });
+  const list = overflowOf(frames) ? null : descriptorsOf(now);
   const text = JSON.stringify([gap, count, route, pps, ppsLead, list]);
   const bytes = new TextEncoder().encode(text);
   return String(crc32(bytes, 0, bytes.length));

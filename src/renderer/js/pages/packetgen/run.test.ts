@@ -109,17 +109,19 @@ it("a capture read at one speed of the port keeps its pace at another", async ()
   const { state, engine } = open();
   const rows = [row(60), row(60, { tsNs: 1000n }), row(60, { gapWords: 154 })];
   state.change({ gapMode: CAPTURE_DELTAS });
-  state.change({ frames: pacedFrames(rows, state.now) });
+  state.change({ frames: pacedFrames(rows, { ...state.now, speedCur: [true, false] }) });
   const sent = async () => {
     await engine.start();
     return state.now.frames.map(({ gapWords }) => gapWords);
   };
-  expect(await sent()).toEqual([146, 0, 154]);
+  expect(await sent()).toEqual([154, 0, 154]); // no reading has told the speeds yet
   engine.take({ id: 7, at: 0, speedMode: [true, false] });
-  expect(engine.isBehind()).toBe(true);
-  expect(await sent()).toEqual([154, 0, 154]);
+  expect(engine.isBehind()).toBe(false);
   engine.take({ id: 7, at: 1000, speedMode: [false, false] });
+  expect(engine.isBehind()).toBe(true);
   expect(await sent()).toEqual([146, 0, 154]);
+  engine.take({ id: 7, at: 2000, speedMode: [true, false] });
+  expect(await sent()).toEqual([154, 0, 154]);
 });
 
 it("tells what the running engine does not send yet, and nothing once that is taken back", async () => {

@@ -226,8 +226,6 @@ export function createEngine(
         linkUp: links ? unlessSame(linkUp, [links.a, links.b]) : linkUp,
       });
       pps.count();
-      // a reading may be older than the start: the unit is asked
-      if (pktgen?.running === false && behind.isOpen()) void sync();
     },
 
     /** Once a second while the page is shown. */
