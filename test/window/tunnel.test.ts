@@ -172,13 +172,20 @@ it("sets the endpoints again when a new device host knows of none, but none behi
   expect(sets()).toHaveLength(2);
   expect(sets()[1]).toEqual(sets()[0]);
 
+  /** A reading of before the click comes while the service is still at it. */
+  const flipSlowly = async (label: string) => {
+    const slow = later<void>();
+    ready = slow.answer;
+    await flip(label, 1);
+    await w.push("onSample", reading(0, { tunnel: null }));
+    slow.give();
+    await w.answered();
+  };
+  await flipSlowly("De-tunnel"); // it may be the host before that has taken it
+  expect(sets().map(([, { again }]) => again)).toEqual([true, true, false, true]);
   await flip("Endpoint", 1);
   await w.answered();
-  const slow = later<void>();
-  [ready, refusal] = [slow.answer, "not an IPv4 address"];
-  await flip("Endpoint", 1);
-  await w.push("onSample", reading(0, { tunnel: null })); // of before the click
-  slow.give();
-  await w.answered();
+  refusal = "not an IPv4 address";
+  await flipSlowly("Endpoint");
   await w.page.waitForSelector("::-p-text(PORT A: not an IPv4 address)", { visible: true });
 });

@@ -76,13 +76,13 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
 
   /**
    * One call at a time: what changes meanwhile goes out together, as it then stands. `again` has nobody
-   * ask for it, as when the window opens: behind a call it would only take back why that was refused.
+   * ask for it, as when the window opens.
    */
   function apply(again = false): Promise<void> {
     if (!again) [isAsked, yields] = [true, false];
     hooks.store();
     heldUntil = performance.now() + GRACE_MS;
-    if (calling && !again) queued = true;
+    if (calling) queued = true;
     calling ??= callAll().finally(() => {
       calling = null;
     });
@@ -103,6 +103,7 @@ export function createControls(p: PortIndex, settings: EndpointSettings, hooks: 
     if (answer && !("ports" in answer)) {
       hooks.answered(answer.error);
       await takeBack(answer.error);
+      queued &&= isAsked; // sent again by itself, what is left would take back the reason
     } else {
       hooks.answered(null);
       heldUntil = performance.now() + (queued ? GRACE_MS : ANSWERED_MS);
