@@ -3,6 +3,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simGet, simPlug, simReset, simSet } from "../sim/control.ts";
 import type { Bridge } from "../src/core/shared/bridge.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 
 declare const kelvane: Bridge;
@@ -73,8 +74,7 @@ it("lets nothing else at a unit whose flash is being erased", async () => {
 
 it("puts a single-pair port in a test mode", async () => {
   const { page } = manager;
-  await page.click(`.tabs ::-p-text(${simGet("spe", "mac")})`);
-  await page.click(".rail-item::-p-text(Diagnostic)");
+  await goTo(page, simGet("spe", "mac"), "Diagnostic");
   await press("Start test mode");
   await says("port A in test mode 2: the link is down until Normal operation");
   await press("Normal operation");

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simGet, simPlug, simReset, simSet } from "../sim/control.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 
 let manager: Manager;
@@ -61,10 +62,9 @@ it.each([
   ["Wren", 25],
 ])("a type that is off on a %s is in no capture", async (model, types) => {
   const { page } = manager;
-  await click(`.tab.unit::-p-text(${model})`);
-  await click(".rail-item::-p-text(Capture)");
+  await goTo(page, model, "Capture");
   await click('[aria-label="Split the capture into files"]'); // it would end with the last of them
-  await click(".rail-item::-p-text(Filters)");
+  await goTo(page, "Filters");
   await page.waitForSelector(TYPES);
   expect(await page.$$eval(".type-chip", (chips) => chips.length)).toBe(types + 2);
   const arp = "0x0806";
@@ -104,7 +104,7 @@ it("a capture holds the frames of one address alone, and then those with one tex
 
 it("either side: a capture holds both directions, of the address that was typed last", async () => {
   const { page } = manager;
-  await click(".tab.unit::-p-text(Heron+)");
+  await goTo(page, "Heron+");
   const source = `${FIELDS} .filter-field:has([type=text][aria-label="Source IP"])`;
   await page.waitForSelector(source);
   await page.select(`${source} select:has([value=or])`, "or");
@@ -118,8 +118,7 @@ it("either side: a capture holds both directions, of the address that was typed 
   const talk = (client: string) => new Set([`${client}\t${server}`, `${server}\t${client}`]);
   expect(new Set(await captured("ip.src", "ip.dst"))).toEqual(talk("10.0.0.5"));
 
-  await click(".rail-item::-p-text(Capture)");
-  await click(".rail-item::-p-text(Filters)");
+  await goTo(page, "Capture", "Filters");
   await (await page.waitForSelector(`${source} [type=text]`))?.click({ count: 3 });
   await page.keyboard.type("10.0.0.7");
   await set(FIELDS);

@@ -10,6 +10,7 @@ import { saveSent, sentFrames } from "../sim/framefiles.ts";
 import { pcapngWrite } from "../src/main/pktgen.ts";
 import { keptList } from "./keptlist.ts";
 import { fileDialog } from "./program/filedialog.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { tool } from "./program/tool.ts";
 import { until } from "./until.ts";
@@ -20,8 +21,7 @@ beforeAll(async () => {
   simReset();
   for (const unit of ["tap", "gen"]) simPlug(unit); // the generator's cables lead to the tap
   manager = await startManager({ args: ["--page=Packet Generator"] });
-  await press(".tab.unit", "GEN");
-  await press(".rail-item", "Packet Generator");
+  await goTo(manager.page, "GEN", "Packet Generator");
 });
 afterAll(() => manager?.stop());
 
@@ -157,6 +157,6 @@ it("a unit that was without power sends the list, not what its memory woke up wi
   simUnplug("gen");
   await until(async () => (await manager.page.$$(".tab.unit")).length === 1);
   simPlug("gen");
-  await press(".rail-item", "Packet Generator");
+  await goTo(manager.page, "Packet Generator");
   expect(new Set(await sent(6, "dns.qry.name"))).toEqual(new Set(["www.kelvane.test"]));
 });

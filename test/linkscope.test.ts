@@ -10,6 +10,7 @@ import { playCapture, readPcapng } from "../sim/framefiles.ts";
 import { handleOf } from "../sim/testing.ts";
 import type { Event } from "../src/core/shared/reading.ts";
 import { handleForMacSync } from "../src/main/capture.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -30,7 +31,7 @@ async function start(fpga: number): Promise<void> {
   await open("Capture");
   const split = 'input[aria-label="Split the capture into files"]';
   await (await manager.page.waitForSelector(split))?.click();
-  await (await manager.page.$("button::-p-text(Link Scope)"))?.click();
+  await goTo(manager.page, "Link Scope");
 }
 
 const text = (selector: string) => manager.page.$eval(selector, (found) => found.textContent);
@@ -214,7 +215,7 @@ describe.each([
     }, 30_000);
     await toggleCapture("Start Capture");
     expect(simGet("tap", "reg.0139")).toBe("00");
-    await (await page.$("button::-p-text(Link Scope)"))?.click();
+    await goTo(page, "Link Scope");
   });
 
   it("a program killed in mid-sweep leaves nothing that the next one doesn't clear", async () => {

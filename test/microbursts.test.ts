@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { readScenario, simPlug, simReset, simSet } from "../sim/control.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -13,12 +14,7 @@ beforeAll(async () => {
   simPlug("tap");
   simPlug("gen"); // whose cables lead to the tap
   manager = await startManager({ args: ["--page=Microbursts", "--device=Heron+"] });
-  const { page } = manager;
-  const tab = await page.waitForSelector(".tab.unit::-p-text(53:10)");
-  await tab?.click();
-  const item = await page.waitForSelector(".rail-item::-p-text(Microbursts)");
-  await item?.click();
-  await page.waitForSelector(".microbursts");
+  await goTo(manager.page, "53:10", "Microbursts");
 });
 afterAll(() => manager?.stop());
 

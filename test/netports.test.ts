@@ -2,6 +2,7 @@
 
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simFail, simGet, simPlug, simReset, simSet, simUnplug } from "../sim/control.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 
 let manager: Manager;
@@ -39,7 +40,7 @@ it("every frame of a run is counted on the other port, from the first one on", a
 it("a port without auto-negotiation links at its one speed, and keeps it when saved", async () => {
   const { page } = manager;
   for (const port of ["a", "b"]) simSet("cu", `wire.${port}`, "out");
-  await page.click('::-p-xpath(//*[contains(@class,"rail-item")][.="Ports"])');
+  await goTo(page, "Ports");
   simFail("cu", "SetDevicePortsSpeed", -1); // once, as units do
   const negotiation = await page.waitForSelector('[aria-label="Auto-negotiation"]:enabled');
   await negotiation?.evaluate((input) => (input as HTMLInputElement).click());

@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simFail, simGet, simPlug, simReset, simSet, simUnplug } from "../sim/control.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -32,22 +33,20 @@ it(
     await sleep(2000); // the quick scans of the start are over
     const plugged = Date.now();
     simPlug("tap");
-    const tab = await until(() => page.$(".tab.unit"));
+    await until(() => page.$(".tab.unit"));
     expect(Date.now() - plugged).toBeLessThan(3000);
-    await tab.click();
+    await goTo(page, TAP);
     expect(await shown(".device-name")).toBe(TAP);
     await until(async () => (await shown(".link-chip"))?.startsWith("Port A"));
 
-    const [last] = (await page.$$(".rail-item:not([hidden])")).slice(-1);
-    await last?.click();
-    const title = await shown(".rail-item.active");
+    await goTo(page, "Device");
     simPlug("cu"); // beside another unit, one that is gone is missed at once
     await until(async () => (await page.$$(".tab.unit")).length === 2);
     simUnplug("tap");
     await until(async () => (await shown(".tab.active")) === "Home");
     simPlug("tap"); // and gets an id it never had
     await until(async () => (await shown(".tab.active"))?.includes(TAP));
-    expect(await shown(".rail-item.active")).toBe(title);
+    expect(await shown(".rail-item.active")).toBe("Device");
   },
 );
 
@@ -59,7 +58,7 @@ it("runs a capture that is started as soon as it is back, until one click ends i
     await found?.click();
   };
   simPlug("tap");
-  await (await until(() => page.$(`.tab.unit::-p-text(${TAP})`))).click();
+  await goTo(page, TAP);
   await page.waitForSelector(".capture-button[aria-disabled=false]");
   simUnplug("tap");
   simPlug("tap");

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { simGet, simPlug, simReset } from "../sim/control.ts";
 import { fileDialog } from "./program/filedialog.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -41,7 +42,7 @@ it("a report tells of the modules though nobody has opened the page", async () =
 
 it("a port that was just set to 1 Gb/s stays there when the unit goes inline at once", async () => {
   const { page } = manager;
-  await press("Ports");
+  await goTo(page, "Ports");
   await page.waitForSelector(".setting input:enabled");
   const [, portB] = await page.$$(".setting select");
   await portB?.select("1g");

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { simGet, simPlug, simReset } from "../sim/control.ts";
 import type { Bridge } from "../src/core/shared/bridge.ts";
 import { fileDialog } from "./program/filedialog.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -40,7 +41,7 @@ it("a cable's length becomes the delay that the unit keeps over a restart", asyn
   const { page } = manager;
   const delay = () => page.$eval(COMPENSATION, (field) => (field as HTMLInputElement).value);
   const open = async () => {
-    await (await page.waitForSelector(".rail-item::-p-text(Timing)"))?.click();
+    await goTo(page, "Timing");
     await page.waitForSelector(COMPENSATION);
   };
   await open();

@@ -19,6 +19,7 @@ import { simPlug, simReset } from "../sim/control.ts";
 import { pcapngWrite, readCapture } from "../src/main/pktgen.ts";
 import { keptList } from "./keptlist.ts";
 import { fileDialog } from "./program/filedialog.ts";
+import { goTo } from "./program/goto.ts";
 import { type Manager, startManager } from "./program/manager.ts";
 import { until } from "./until.ts";
 
@@ -145,8 +146,7 @@ it("what the keyboard did to two frames in PACKET VIEW opens, and three undos ta
   const { page } = manager;
   const { keyboard } = page;
   simPlug("gen");
-  await (await page.waitForSelector(".tab.unit::-p-text(GEN)"))?.click();
-  await (await page.waitForSelector(".rail-item::-p-text(Packet Generator)"))?.click();
+  await goTo(page, "GEN", "Packet Generator");
   const kept = async () => (await keptList(page)).map(({ data }) => data);
   const press = async (...keys: KeyInput[]) => {
     for (const key of keys) {

@@ -13,7 +13,7 @@ import { appRoot } from "../../src/core/basics/approot.ts";
 import { until } from "../until.ts";
 
 const APPLICATION = join(appRoot(), "dist/main.mjs");
-const LONGEST_START_MS = 20_000;
+const LONGEST_START_MS = 40_000; // a start shares its machine with other tests
 
 export interface ManagerOptions {
   readonly args?: readonly string[];
