@@ -175,9 +175,14 @@ test.concurrent("the usage text is the answer, and an unknown word an error", as
 test.concurrent("a call that is refused after a second is made again", async () => {
   const units = freshUnits();
   const told = await tool("diag portmap", units);
-  await sim("set tap latency=1100", units);
+  const calls = join(units, "calls");
+  await sim(`set * latency=1100 trace=${calls}`, units);
   await sim("fail tap GetPortMap -1", units);
-  expect(await tool("diag portmap", units)).toEqual(told);
+  const { child, ended } = start("kelvane-cmd.cjs", ["diag", "portmap"], units);
+  // The library holds the thread, so the interrupt is seen only behind the whole answer.
+  await until(() => existsSync(calls));
+  child.kill("SIGINT");
+  expect(await ended).toEqual({ ...told, code: INTERRUPTED });
   expect(told.output).toContain("port A is the device's port 1");
 });
 

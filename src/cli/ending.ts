@@ -36,10 +36,9 @@ export function serving(): void {
 
 /** A shell ends its script only when the command died of the signal. */
 export function exit(code: number): never {
-  if (isBrokenOff) {
-    process.removeAllListeners("SIGINT");
-    process.kill(process.pid, "SIGINT");
-  }
+  // Node takes a while to go: an interrupt that comes meanwhile ends it as it would any program.
+  if (isBrokenOff || !isServing) process.removeAllListeners("SIGINT");
+  if (isBrokenOff) process.kill(process.pid, "SIGINT");
   return process.exit(code);
 }
 

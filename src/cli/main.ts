@@ -1,5 +1,6 @@
 /** The process of the tool: what surrounds a run. */
 
+import { setImmediate } from "node:timers/promises";
 import { messageOf } from "../core/shared/failure.ts";
 import { end, ending, exit, interrupt } from "./ending.ts";
 import { main } from "./frame.ts";
@@ -26,6 +27,10 @@ async function leave(code: number): Promise<void> {
   const isLost = unwritten !== null && unwritten.code !== "EPIPE";
   if (isLost) console.error(`the answer cannot be written: ${unwritten.message}`);
   await flushed(process.stderr);
+  // Lets in what came while the library held the thread: behind a worker's answer, the first turn is
+  // still the one that brought it.
+  await setImmediate();
+  await setImmediate();
   // Whoever feeds the input may keep it open, so the process does not end by itself.
   exit(isLost ? 1 : code);
 }
