@@ -194,6 +194,18 @@ describe("a capture to disk", () => {
     expect(await host.cap(host.idOf(TAP), "stop")).toBe(true);
     await replug();
     expect(await breaks()).toBe(0);
+
+    // It does not tell at once what it is, or does not come back.
+    const last = { directory: folder, pattern: "last.pcapng" };
+    const left = host.idOf(TAP);
+    simUnplug("tap");
+    simPlug("tap");
+    simFail("tap", "GetVersions", -1, 3);
+    expect(await host.cap(left, "start", last)).toEqual({ error: "device gone" });
+    const back = await soon(() => host.idOf(TAP));
+    expect(await host.cap(back, "start", last)).toEqual({ ok: true });
+    simUnplug("tap");
+    expect(await host.cap(back, "start", last)).toEqual({ error: "device gone" });
   });
 
   test("whose cache takes long to reach the disk is ended while the readings go on", async () => {

@@ -63,6 +63,10 @@ export function stopCapture(entry: UnitEntry): Promise<boolean> {
 type Started = { ok: true } | { error: string };
 
 const NO_ENGINE = wording("capture engine not available (KelvaneAPI.dll)");
+const GONE = wording("device gone");
+
+/** Since the last scan it may have left, or have come back under another id. */
+const isThereStill = ({ info }: UnitEntry): boolean => capture.deviceIds().includes(info.id);
 
 async function start(
   entry: UnitEntry,
@@ -70,11 +74,12 @@ async function start(
 ): Promise<Started | { back: UnitEntry }> {
   if (testlock.isTestedByOthers(entry.info.mac)) return { error: testlock.RUNS_ALREADY };
   const handle = await workingHandle(entry);
-  if (handle === null) return { error: NO_ENGINE };
-  if (handle !== entry.info.id && !capture.deviceIds().includes(entry.info.id)) {
+  if (handle === null) return { error: isThereStill(entry) ? NO_ENGINE : GONE };
+  if (handle !== entry.info.id && !isThereStill(entry)) {
     // The next scan would drop this entry, and the capture would be nobody's.
     const back = listedAnew(entry, handle);
-    return back ? { back } : { error: NO_ENGINE };
+    // One that does not tell yet what it is, is listed by a later scan.
+    return back ? { back } : { error: GONE };
   }
   const owner = memcapture.streamOwner(entry);
   // The settings below would reach the frames of whoever reads them now.
