@@ -235,8 +235,9 @@ void timingBoot(Unit& unit) {
   timing.textLength = 0;
   timing.textTo = unit.bootedAt / second;
   timing.legCount = 0;
-  // Without a source the clock starts at 0.
-  const int64_t ahead = timing.timeSource == TimeNone ? -int64_t(unit.bootedAt) : 0;
+  // Without a source the clock starts anew, later than the detectors look back from their first second.
+  constexpr int64_t unsetStart = 20 * int64_t(second);
+  const int64_t ahead = timing.timeSource == TimeNone ? unsetStart - int64_t(unit.bootedAt) : 0;
   addLeg(unit, wantedSource(unit), unit.bootedAt, ahead);
 }
 

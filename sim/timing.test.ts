@@ -3,7 +3,7 @@ import { beforeAll, expect, test } from "vitest";
 import * as capture from "../src/main/capture.ts";
 import { until } from "../test/until.ts";
 import { simPlug, simReset, simSet } from "./library.ts";
-import { handleOf } from "./testing.ts";
+import { handleOf, restarted } from "./testing.ts";
 
 const LATCH_CONTROL = 0x0184;
 const LATCH = 0x01f6;
@@ -91,7 +91,14 @@ test("the time can be set, and the clock keeps its phase", async () => {
   expect(capture.timingStatus(tap)?.timeSource).toBe(4);
   await sleep(1100);
   expect(phase(tap, 1)).toBe(0);
-  const seconds = Number(capture.fpgaRead(tap, LATCH, 10)?.readBigUInt64LE(1) ?? 0n) / 1e9;
-  expect(Math.abs(seconds - (now - years))).toBeLessThan(3);
-  capture.timingSet(tap, { source: 2, sec: 0, nsec: 0 });
+  const seconds = (handle: number) =>
+    Number(capture.fpgaRead(handle, LATCH, 10)?.readBigUInt64LE(1) ?? 0n) / 1e9;
+  expect(Math.abs(seconds(tap) - (now - years))).toBeLessThan(3);
+
+  // Nothing sets it at the start: the detectors still find the seconds that they look back on.
+  simSet("tap", "saved.TimeInitSource", 3);
+  const anew = await restarted("tap");
+  expect(seconds(anew)).toBeGreaterThan(18);
+  expect(seconds(anew)).toBeLessThan(60);
+  expect(capture.microburstStatus(anew, 0, false)).toMatchObject({ enabled: false });
 });
