@@ -235,7 +235,7 @@ void timingBoot(Unit& unit) {
   timing.textLength = 0;
   timing.textTo = unit.bootedAt / second;
   timing.legCount = 0;
-  // Without a source the clock starts anew, later than the detectors look back from their first second.
+  // Without a source the clock starts anew, but not at 0: the detectors look back from there.
   constexpr int64_t unsetStart = 20 * int64_t(second);
   const int64_t ahead = timing.timeSource == TimeNone ? unsetStart - int64_t(unit.bootedAt) : 0;
   addLeg(unit, wantedSource(unit), unit.bootedAt, ahead);
