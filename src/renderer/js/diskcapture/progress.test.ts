@@ -71,9 +71,8 @@ it("tells no less than the capture itself has counted, and nothing of what was l
   };
   expect(lostAfter(1000, own(600, 100)), "before any reading").toBe(700);
   expect(lostAfter(1500, {}), "a refused answer").toBe(700);
-  expect(lostAfter(1900, own(600, 100)), "dropped before it, told late").toBe(700);
-  expect(lostAfter(2300, own(600, 100)), "the unit's count is ahead").toBe(1100);
-  expect(lostAfter(2300, { ...own(1200, 100), dropped: 200 }), "the driver's among them").toBe(
+  expect(lostAfter(1900, own(600, 100)), "the unit's count is ahead").toBe(900);
+  expect(lostAfter(1900, { ...own(1200, 100), dropped: 200 }), "the driver's among them").toBe(
     1300,
   );
 
@@ -89,6 +88,24 @@ it("tells no less than the capture itself has counted, and nothing of what was l
 
   expect(lostAfter(2400, { ...next, ...own(null, null) }, 8000), "no count of its own").toBe(0);
   expect(lostAfter(2403, own(null, null), 9000)).toBe(3);
+});
+
+it.each([
+  { since: "the start", unit: [110, 210, 310, 350], own: [null, 180, 280], lost: 340 },
+  { since: "the second reading", unit: [10, 60, 110, 130], own: [null, 0, 90], lost: 120 },
+  { since: "the third reading", unit: [10, 10, 60, 110, 130], own: [0, 0, 0, 90], lost: 120 },
+  { since: "the start, told late", unit: [10, 10, 50], own: [null, 70], lost: 70 },
+])("tells all that an overloaded capture lost from $since to its end", ({ unit, own, lost }) => {
+  const progress = new CaptureProgress();
+  const take = (hardware: number, more: object) => progress.take(reading(hardware, more), 0);
+  const idle = { capture: status(false) };
+  for (let second = 0; second < 3; second++) take(10, idle);
+  for (const [at, count] of own.entries()) {
+    const captureState = { kind: "disk", statsValid: count !== null, dropped: [count ?? 0, 0] };
+    take(unit[at] ?? 0, { capture: status(true), captureState });
+  }
+  expect(take(unit.at(-1) ?? 0, { ...idle, captureEnds: [{ failure: null }] })).toBe(true);
+  expect(progress.lost?.hardware).toBe(lost);
 });
 
 it("counts nothing twice and nothing older while the unit refuses answers", () => {

@@ -28,12 +28,13 @@ export class CaptureProgress {
   /** Bits a second; null until two readings of one capture have come. */
   speed: number | null = null;
 
-  /** The unit's count, and what of it is older than the capture. */
+  /** The unit's count; null before it was ever told. */
   private counted: Drops | null = null;
-  private older = { ...NONE };
-  /** The capture's own count, both kinds in one, as last told and as told before that. */
+  /** What of it is older than the capture: as it seems, and for sure. */
+  private older = NONE;
+  private surelyOlder = NONE;
+  /** The capture's own count, both kinds in one. */
   private own = 0;
-  private ownBefore = 0;
   /** An old driver never tells a capture's own count. */
   private tellsOwn = false;
   /** Readings since a capture last began or ended. */
@@ -46,11 +47,12 @@ export class CaptureProgress {
   take(reading: Reading, now: number): boolean {
     const { counters, dropped, capture, captureState, captureEnds } = reading;
     const before = this.counted;
-    const counted = {
-      hardware: counters?.[DROPPED_SLOT] ?? before?.hardware ?? 0,
-      software: dropped ?? before?.software ?? 0,
-    };
-    this.counted = counted;
+    if (counters) {
+      const software = dropped ?? before?.software ?? 0;
+      this.counted = { hardware: counters[DROPPED_SLOT] ?? 0, software };
+    }
+    const counted = this.counted ?? NONE;
+    const grew = before !== null && counted.hardware > before.hardware;
     this.tellsOwn ||= !!captureState;
     if (!capture) return false;
     // another one may have begun since the last reading, or begun and ended
@@ -62,41 +64,43 @@ export class CaptureProgress {
     this.status = capture;
     this.running = capture.running;
     if (began || passed) {
-      this.older = { ...((passed && before) || counted) };
       this.lost = NONE;
       this.own = 0;
-      this.ownBefore = 0;
       this.written = null;
+    }
+    if (began || passed || !before) {
+      this.older = (passed && before) || counted;
+      // by this reading the capture may have lost frames, and a unit that was quiet no others
+      this.surelyOlder = (this.quiet > 1 && !ended && before) || this.older;
     }
     this.readings = began || ended ? 1 : this.readings + 1;
     this.measureSpeed(now);
-    if (capture.running) return this.countDrops(reading, counted);
+    if (capture.running) return this.countDrops(captureState, counted);
     // a unit that also drops frames while nobody captures may have done so since the end
-    if (ended) return this.quiet > 1 && this.countDrops(reading, counted);
+    if (ended) return this.quiet > 1 && (this.countDrops(captureState, counted) || grew);
     // the first reading after a capture may still tell what that lost
     const isIdle = before !== null && this.readings > 2;
-    if (isIdle && counters) this.quiet = counted.hardware > before.hardware ? 0 : this.quiet + 1;
+    if (isIdle && counters) this.quiet = grew ? 0 : this.quiet + 1;
     return false;
   }
 
-  private countDrops({ counters, captureState }: Reading, counted: Drops): boolean {
-    const { older } = this;
+  private countDrops(state: Reading["captureState"], counted: Drops): boolean {
     const isNew = this.running && this.readings <= NEW_READINGS;
-    const ownBefore = this.ownBefore;
-    this.ownBefore = this.own;
     // the capture's own count comes after its first full second, and may be refused
-    if (isNew && this.tellsOwn && !captureState?.statsValid) return false;
-    const own = ownCountOf(captureState);
+    if (isNew && this.tellsOwn && !state?.statsValid) return false;
+    const own = ownCountOf(state);
     this.own = own ?? this.own;
 
-    const software = Math.max(0, counted.software - older.software);
-    if (counters) {
-      // The unit has counted by now what the capture told two readings ago: only the rest can be
-      // older. While the capture is new, all of that is, as its own count tells what it loses.
-      const rest = counted.hardware - Math.max(0, ownBefore - software);
-      older.hardware = isNew && own !== null ? rest : Math.min(older.hardware, rest);
+    // While a new capture tells no loss, all that the unit counts seems older. But the unit may be
+    // a reading ahead: if the capture tells one next, what was counted last is part of it.
+    if (own === 0) {
+      this.surelyOlder = this.older;
+      if (isNew) this.older = counted;
+    } else if (own !== null) {
+      this.older = this.surelyOlder;
     }
-    const hardware = Math.max(counted.hardware - older.hardware, this.own - software);
+    const software = Math.max(0, counted.software - this.older.software);
+    const hardware = Math.max(0, counted.hardware - this.older.hardware, this.own - software);
     const before = totalOf(this.lost ?? NONE);
     this.lost = { hardware, software };
     return totalOf(this.lost) > before;
