@@ -83,9 +83,20 @@ it("records a capture that no reading saw running, and where it lost frames", ()
   feed(3, { ...own(5), ...idle, ...passed });
   feed(4, { ...own(5), ...idle });
   feed(5, { ...own(6), ...idle, ...passed });
+  feed(6, { ...own(6), ...idle, ...passed });
   expect(drawn()).toEqual([
     [2, 3, 1],
     [4, 5, 2],
+    [5, 6, 1],
+  ]);
+});
+
+it("shows the loss to the end of a capture that was stopped right behind a reading", () => {
+  for (const second of [0, 1, 2]) feed(second, own(second * 100));
+  feed(3, { ...own(200), ...idle, captureEnds: [{ failure: null }] });
+  expect(drawn()).toEqual([
+    [-1, 0, 1],
+    [0, 3, 2],
   ]);
 });
 

@@ -116,8 +116,11 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
     others,
     running,
     drops,
-    // what the first reading tells may be long ago
-    lost: (lostToDisk && before !== null) || (drops !== null && drops > (before?.drops ?? drops)),
+    // What the first reading tells may be long ago. A capture may end right behind a reading: its
+    // last second, which holds next to nothing then, is as the one before.
+    lost:
+      (before !== null && (lostToDisk || (ended && before.running && before.lost))) ||
+      (drops !== null && drops > (before?.drops ?? drops)),
     // a capture stays in the folder it began in, whatever the settings become
     where:
       mine && !reading.othersCapture

@@ -95,6 +95,7 @@ it.each([
   { since: "the second reading", unit: [10, 60, 110, 130], own: [null, 0, 90], lost: 120 },
   { since: "the third reading", unit: [10, 10, 60, 110, 130], own: [0, 0, 0, 90], lost: 120 },
   { since: "the start, told late", unit: [10, 10, 50], own: [null, 70], lost: 70 },
+  { since: "the start, just before a full second", unit: [90, 190, 230], own: [0, 90], lost: 220 },
 ])("tells all that an overloaded capture lost from $since to its end", ({ unit, own, lost }) => {
   const progress = new CaptureProgress();
   const take = (hardware: number, more: object) => progress.take(reading(hardware, more), 0);
@@ -104,8 +105,32 @@ it.each([
     const captureState = { kind: "disk", statsValid: count !== null, dropped: [count ?? 0, 0] };
     take(unit[at] ?? 0, { capture: status(true), captureState });
   }
-  expect(take(unit.at(-1) ?? 0, { ...idle, captureEnds: [{ failure: null }] })).toBe(true);
+  take(unit.at(-1) ?? 0, { ...idle, captureEnds: [{ failure: null }] });
   expect(progress.lost?.hardware).toBe(lost);
+});
+
+it("takes none of what the unit dropped before a capture for its loss, once there is one", () => {
+  const progress = new CaptureProgress();
+  const runs = { capture: status(true) };
+  const idle = { capture: status(false) };
+  const captureEnds = [{ failure: null }];
+  const lostAfter = (hardware: number, lost = 5) => {
+    const captureState = { kind: "disk", statsValid: true, dropped: [lost, 0] } as never;
+    progress.take(reading(hardware, { ...runs, captureState }), 0);
+    return progress.lost?.hardware;
+  };
+  const take = (hardware: number, more: object) => progress.take(reading(hardware, more), 0);
+  take(0, { ...runs, counters: null });
+  expect(lostAfter(1000), "refused until now").toBe(5);
+  take(1000, { ...idle, captureEnds });
+  for (let second = 0; second < 4; second++) take(1000, idle);
+  take(1000, runs);
+  take(1020, { ...runs, captureEnds });
+  expect(lostAfter(1028), "lost by the capture right before").toBe(8);
+  take(1028, { ...idle, captureEnds });
+  for (const hardware of [1028, 1050, 1070]) take(hardware, idle);
+  take(1090, runs);
+  expect(lostAfter(1098), "dropped all the time").toBe(8);
 });
 
 it("counts nothing twice and nothing older while the unit refuses answers", () => {
@@ -136,10 +161,14 @@ it("tells a loss at the end, unless the unit may drop frames while nobody captur
   for (const hardware of [10, 10, 10]) take(hardware, idle);
   take(10, runs);
   expect(take(15, ends)).toBe(true);
-  take(17, idle); // told late
+  expect(take(17, idle), "told late").toBe(true);
+  expect(progress.lost?.hardware).toBe(7);
   take(17, runs);
-  expect(take(18, ends)).toBe(true);
-  for (const hardware of [18, 30, 30]) take(hardware, idle);
+  take(17, ends);
+  expect(take(19, idle), "dropped since").toBe(false);
+  take(19, runs);
+  expect(take(20, ends)).toBe(true);
+  for (const hardware of [20, 30, 30]) take(hardware, idle);
   take(50, runs);
   expect(take(60, ends)).toBe(false);
   expect(progress.lost).toEqual({ hardware: 0, software: 0 });

@@ -47,12 +47,11 @@ export class CaptureProgress {
   take(reading: Reading, now: number): boolean {
     const { counters, dropped, capture, captureState, captureEnds } = reading;
     const before = this.counted;
-    if (counters) {
-      const software = dropped ?? before?.software ?? 0;
-      this.counted = { hardware: counters[DROPPED_SLOT] ?? 0, software };
-    }
+    const hardware = counters?.[DROPPED_SLOT] ?? before?.hardware;
+    const software = dropped ?? before?.software ?? 0;
+    if (hardware !== undefined) this.counted = { hardware, software };
     const counted = this.counted ?? NONE;
-    const grew = before !== null && counted.hardware > before.hardware;
+    if (!before) this.older = this.surelyOlder = counted;
     this.tellsOwn ||= !!captureState;
     if (!capture) return false;
     // another one may have begun since the last reading, or begun and ended
@@ -64,23 +63,22 @@ export class CaptureProgress {
     this.status = capture;
     this.running = capture.running;
     if (began || passed) {
+      this.older = (passed && before) || counted;
+      // what a quiet unit has counted since the reading before may be the capture's
+      this.surelyOlder = (this.quiet > 1 && !ended && before) || this.older;
       this.lost = NONE;
       this.own = 0;
       this.written = null;
     }
-    if (began || passed || !before) {
-      this.older = (passed && before) || counted;
-      // by this reading the capture may have lost frames, and a unit that was quiet no others
-      this.surelyOlder = (this.quiet > 1 && !ended && before) || this.older;
-    }
     this.readings = began || ended ? 1 : this.readings + 1;
     this.measureSpeed(now);
     if (capture.running) return this.countDrops(captureState, counted);
+    // what a capture lost last may be told a reading after its end
+    const isLate = this.readings === 2 && totalOf(this.lost ?? NONE) > 0;
     // a unit that also drops frames while nobody captures may have done so since the end
-    if (ended) return this.quiet > 1 && (this.countDrops(captureState, counted) || grew);
-    // the first reading after a capture may still tell what that lost
+    if (ended || isLate) return this.quiet > 1 && this.countDrops(captureState, counted);
     const isIdle = before !== null && this.readings > 2;
-    if (isIdle && counters) this.quiet = grew ? 0 : this.quiet + 1;
+    if (isIdle && counters) this.quiet = counted.hardware > before.hardware ? 0 : this.quiet + 1;
     return false;
   }
 
@@ -91,10 +89,11 @@ export class CaptureProgress {
     const own = ownCountOf(state);
     this.own = own ?? this.own;
 
-    // While a new capture tells no loss, all that the unit counts seems older. But the unit may be
-    // a reading ahead: if the capture tells one next, what was counted last is part of it.
+    // While a new capture tells no loss, all that the unit has counted seems older. But the unit may
+    // be a reading ahead: only what it told a reading ago is older for sure, and that is what counts
+    // once the capture tells a loss. At its first reading, that is known already.
     if (own === 0) {
-      this.surelyOlder = this.older;
+      if (this.readings > 1) this.surelyOlder = this.older;
       if (isNew) this.older = counted;
     } else if (own !== null) {
       this.older = this.surelyOlder;
