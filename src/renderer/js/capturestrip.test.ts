@@ -91,12 +91,35 @@ it("records a capture that no reading saw running, and where it lost frames", ()
   ]);
 });
 
-it("shows the loss to the end of a capture that was stopped right behind a reading", () => {
-  for (const second of [0, 1, 2]) feed(second, own(second * 100));
-  feed(3, { ...own(200), ...idle, captureEnds: [{ failure: null }] });
-  expect(drawn()).toEqual([
+it("shows whether a capture lost frames to its end, or did before where nobody can tell", () => {
+  const overloaded = (atEnd: Partial<Reading>) => {
+    for (const second of [0, 1, 2]) feed(second, own(second * 100));
+    feed(3, { ...atEnd, ...idle, captureEnds: [{ failure: null }] });
+    return drawn();
+  };
+  const toTheEnd = [
     [-1, 0, 1],
     [0, 3, 2],
+  ];
+  expect(overloaded(own(300)), "the unit may have dropped them since").toEqual(toTheEnd);
+  feed(4, { ...own(300), ...idle, captureEnds: [{ failure: null }] });
+  expect(drawn().at(-1), "a short capture right behind").toEqual([3, 4, 1]);
+
+  const watchIdle = () => {
+    unit++;
+    for (const second of [-4, -3, -2]) feed(second, { ...own(), ...idle });
+  };
+  watchIdle();
+  expect(overloaded(own(300))).toEqual(toTheEnd);
+  feed(4, { ...foreign({}), ...own(320), ...idle });
+  expect(drawn().at(-1), "another program's capture, right behind").toEqual([3, 4, 1]);
+  watchIdle();
+  expect(overloaded({ counters: null }), "pulled out").toEqual(toTheEnd);
+  watchIdle();
+  expect(overloaded(own(200))).toEqual([
+    [-1, 0, 1],
+    [0, 2, 2],
+    [2, 3, 1],
   ]);
 });
 

@@ -116,10 +116,10 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
     others,
     running,
     drops,
-    // What the first reading tells may be long ago. A capture may end right behind a reading: its
-    // last second, which holds next to nothing then, is as the one before.
+    // What the first reading tells may be long ago. Where nobody can tell whether a capture lost
+    // frames at its end, it went on as before.
     lost:
-      (before !== null && (lostToDisk || (ended && before.running && before.lost))) ||
+      (mine && before !== null && (lostToDisk ?? (before.running && before.lost))) ||
       (drops !== null && drops > (before?.drops ?? drops)),
     // a capture stays in the folder it began in, whatever the settings become
     where:

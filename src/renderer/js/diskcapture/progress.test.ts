@@ -13,6 +13,10 @@ const status = (running: boolean, bytesWritten = 0): CaptureStatus => ({
   filesWritten: 1,
 });
 
+const RUNS = { capture: status(true) };
+const IDLE = { capture: status(false) };
+const ENDED = { captureEnds: [{ failure: null }] };
+
 const reading = (hardware: number, more: Partial<Reading>): Reading => ({
   id: 0,
   at: 0,
@@ -31,10 +35,11 @@ it("counts the losses of each capture from its own start, and tells of each grow
     reading(83, { capture: status(true) }), // no news of the driver's count
     reading(83, { dropped: 7, capture: status(true) }),
     reading(2, { dropped: 7, capture: status(true) }), // cleared on the unit
+    reading(6, { dropped: 7, capture: status(true) }),
     reading(90, { dropped: 7, capture: status(false) }),
   ].map((each, second) => progress.take(each, second * 1000));
-  expect(told).toEqual([false, true, false, true, false, false]);
-  expect(lost()).toEqual([0, 2]);
+  expect(told).toEqual([false, true, false, true, false, true, false]);
+  expect(lost()).toEqual([4, 2]);
   progress.take(reading(95, { dropped: 9, capture: status(true) }), 9000);
   expect(lost()).toEqual([0, 0]);
 });
@@ -99,38 +104,40 @@ it.each([
 ])("tells all that an overloaded capture lost from $since to its end", ({ unit, own, lost }) => {
   const progress = new CaptureProgress();
   const take = (hardware: number, more: object) => progress.take(reading(hardware, more), 0);
-  const idle = { capture: status(false) };
-  for (let second = 0; second < 3; second++) take(10, idle);
+  for (let second = 0; second < 3; second++) take(10, IDLE);
   for (const [at, count] of own.entries()) {
     const captureState = { kind: "disk", statsValid: count !== null, dropped: [count ?? 0, 0] };
-    take(unit[at] ?? 0, { capture: status(true), captureState });
+    take(unit[at] ?? 0, { ...RUNS, captureState });
   }
-  take(unit.at(-1) ?? 0, { ...idle, captureEnds: [{ failure: null }] });
+  take(unit.at(-1) ?? 0, { ...IDLE, ...ENDED });
   expect(progress.lost?.hardware).toBe(lost);
 });
 
-it("takes none of what the unit dropped before a capture for its loss, once there is one", () => {
+it.each([
+  {
+    older: "nobody could read until now",
+    before: [reading(0, { ...RUNS, counters: null })],
+    lost: 5,
+  },
+  {
+    older: "the capture right before had lost",
+    before: [
+      ...Array(3).fill(reading(980, IDLE)),
+      reading(980, RUNS),
+      reading(992, { ...RUNS, ...ENDED }),
+    ],
+    lost: 8,
+  },
+  {
+    older: "the unit drops all the time",
+    before: [reading(950, IDLE), reading(970, IDLE), reading(992, RUNS)],
+    lost: 8,
+  },
+])("takes no frames for an overloaded capture's that $older", ({ before, lost }) => {
   const progress = new CaptureProgress();
-  const runs = { capture: status(true) };
-  const idle = { capture: status(false) };
-  const captureEnds = [{ failure: null }];
-  const lostAfter = (hardware: number, lost = 5) => {
-    const captureState = { kind: "disk", statsValid: true, dropped: [lost, 0] } as never;
-    progress.take(reading(hardware, { ...runs, captureState }), 0);
-    return progress.lost?.hardware;
-  };
-  const take = (hardware: number, more: object) => progress.take(reading(hardware, more), 0);
-  take(0, { ...runs, counters: null });
-  expect(lostAfter(1000), "refused until now").toBe(5);
-  take(1000, { ...idle, captureEnds });
-  for (let second = 0; second < 4; second++) take(1000, idle);
-  take(1000, runs);
-  take(1020, { ...runs, captureEnds });
-  expect(lostAfter(1028), "lost by the capture right before").toBe(8);
-  take(1028, { ...idle, captureEnds });
-  for (const hardware of [1028, 1050, 1070]) take(hardware, idle);
-  take(1090, runs);
-  expect(lostAfter(1098), "dropped all the time").toBe(8);
+  const captureState = { kind: "disk", statsValid: true, dropped: [5, 0] } as never;
+  for (const each of [...before, reading(1000, { ...RUNS, captureState })]) progress.take(each, 0);
+  expect(progress.lost?.hardware).toBe(lost);
 });
 
 it("counts nothing twice and nothing older while the unit refuses answers", () => {
@@ -170,7 +177,7 @@ it("tells a loss at the end, unless the unit may drop frames while nobody captur
   expect(take(20, ends)).toBe(true);
   for (const hardware of [20, 30, 30]) take(hardware, idle);
   take(50, runs);
-  expect(take(60, ends)).toBe(false);
+  expect(take(60, ends), "nobody can tell").toBeNull();
   expect(progress.lost).toEqual({ hardware: 0, software: 0 });
 });
 

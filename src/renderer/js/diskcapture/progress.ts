@@ -30,9 +30,9 @@ export class CaptureProgress {
 
   /** The unit's count; null before it was ever told. */
   private counted: Drops | null = null;
-  /** What of it is older than the capture: as it seems, and for sure. */
-  private older = NONE;
-  private surelyOlder = NONE;
+  /** How much of it is older than the capture, at least and at most. */
+  private olderAtLeast = NONE;
+  private olderAtMost = NONE;
   /** The capture's own count, both kinds in one. */
   private own = 0;
   /** An old driver never tells a capture's own count. */
@@ -43,15 +43,19 @@ export class CaptureProgress {
   private quiet = 0;
   private written: { readonly bytes: number; readonly at: number } | null = null;
 
-  /** `now` is in milliseconds, on any clock. Answers whether more frames were lost. */
-  take(reading: Reading, now: number): boolean {
+  /**
+   * `now` is in milliseconds, on any clock. Answers whether more frames were lost, or null at the
+   * end of a capture where nobody can tell.
+   */
+  take(reading: Reading, now: number): boolean | null {
     const { counters, dropped, capture, captureState, captureEnds } = reading;
     const before = this.counted;
-    const hardware = counters?.[DROPPED_SLOT] ?? before?.hardware;
-    const software = dropped ?? before?.software ?? 0;
-    if (hardware !== undefined) this.counted = { hardware, software };
+    if (counters) {
+      const software = dropped ?? before?.software ?? 0;
+      this.counted = { hardware: counters[DROPPED_SLOT] ?? 0, software };
+    }
     const counted = this.counted ?? NONE;
-    if (!before) this.older = this.surelyOlder = counted;
+    if (!before) this.olderAtLeast = this.olderAtMost = counted;
     this.tellsOwn ||= !!captureState;
     if (!capture) return false;
     // another one may have begun since the last reading, or begun and ended
@@ -60,12 +64,13 @@ export class CaptureProgress {
     const isAnother = !this.running || ended || capture.bytesWritten < written;
     const began = capture.running && isAnother;
     const passed = ended && !this.running && !capture.running;
+    // idle, the unit drops nothing: what it has counted since the last reading is a capture's
+    const isQuiet = this.quiet > 1;
     this.status = capture;
     this.running = capture.running;
     if (began || passed) {
-      this.older = (passed && before) || counted;
-      // what a quiet unit has counted since the reading before may be the capture's
-      this.surelyOlder = (this.quiet > 1 && !ended && before) || this.older;
+      this.olderAtMost = (passed && before) || counted;
+      this.olderAtLeast = (isQuiet && !ended && before) || this.olderAtMost;
       this.lost = NONE;
       this.own = 0;
       this.written = null;
@@ -75,8 +80,9 @@ export class CaptureProgress {
     if (capture.running) return this.countDrops(captureState, counted);
     // what a capture lost last may be told a reading after its end
     const isLate = this.readings === 2 && totalOf(this.lost ?? NONE) > 0;
-    // a unit that also drops frames while nobody captures may have done so since the end
-    if (ended || isLate) return this.quiet > 1 && this.countDrops(captureState, counted);
+    if (ended || isLate) {
+      return isQuiet && counters ? this.countDrops(captureState, counted) : null;
+    }
     const isIdle = before !== null && this.readings > 2;
     if (isIdle && counters) this.quiet = counted.hardware > before.hardware ? 0 : this.quiet + 1;
     return false;
@@ -89,17 +95,21 @@ export class CaptureProgress {
     const own = ownCountOf(state);
     this.own = own ?? this.own;
 
-    // While a new capture tells no loss, all that the unit has counted seems older. But the unit may
-    // be a reading ahead: only what it told a reading ago is older for sure, and that is what counts
-    // once the capture tells a loss. At its first reading, that is known already.
+    // The unit may tell a loss a reading sooner than the capture does. While the capture tells none,
+    // what the unit counted last may be older or not; with its first loss, it is taken for its own.
     if (own === 0) {
-      if (this.readings > 1) this.surelyOlder = this.older;
-      if (isNew) this.older = counted;
+      if (this.readings > 1) this.olderAtLeast = this.olderAtMost;
+      if (isNew) this.olderAtMost = counted;
     } else if (own !== null) {
-      this.older = this.surelyOlder;
+      this.olderAtMost = this.olderAtLeast;
     }
-    const software = Math.max(0, counted.software - this.older.software);
-    const hardware = Math.max(0, counted.hardware - this.older.hardware, this.own - software);
+    if (counted.hardware < this.olderAtMost.hardware) {
+      // counters cleared on the unit
+      this.olderAtMost = { ...this.olderAtMost, hardware: counted.hardware };
+    }
+    const older = this.olderAtMost;
+    const software = Math.max(0, counted.software - older.software);
+    const hardware = Math.max(counted.hardware - older.hardware, this.own - software);
     const before = totalOf(this.lost ?? NONE);
     this.lost = { hardware, software };
     return totalOf(this.lost) > before;
