@@ -91,35 +91,36 @@ it("records a capture that no reading saw running, and where it lost frames", ()
   ]);
 });
 
-it("shows whether a capture lost frames to its end, or did before where nobody can tell", () => {
-  const overloaded = (atEnd: Partial<Reading>) => {
-    for (const second of [0, 1, 2]) feed(second, own(second * 100));
-    feed(3, { ...atEnd, ...idle, captureEnds: [{ failure: null }] });
+it("shows an overload to the end of a capture, and no other loss longer than it was", () => {
+  const end = (drops: number) => ({ ...own(drops), ...idle, captureEnds: [{ failure: null }] });
+  const capture = (...counts: number[]) => {
+    unit++;
+    for (const [second, count] of counts.entries()) feed(second, own(count));
+    feed(counts.length, end(counts.at(-1) ?? 0));
     return drawn();
   };
-  const toTheEnd = [
+  expect(capture(0, 0, 100)).toEqual([
+    [-1, 1, 1],
+    [1, 2, 2],
+    [2, 3, 1],
+  ]);
+  expect(capture(0, 100, 200), "stopped right behind a reading").toEqual([
     [-1, 0, 1],
     [0, 3, 2],
-  ];
-  expect(overloaded(own(300)), "the unit may have dropped them since").toEqual(toTheEnd);
-  feed(4, { ...own(300), ...idle, captureEnds: [{ failure: null }] });
-  expect(drawn().at(-1), "a short capture right behind").toEqual([3, 4, 1]);
+  ]);
+  feed(4, end(210));
+  expect(drawn().at(-1), "a short one after it").toEqual([3, 4, 1]);
+});
 
-  const watchIdle = () => {
-    unit++;
-    for (const second of [-4, -3, -2]) feed(second, { ...own(), ...idle });
-  };
-  watchIdle();
-  expect(overloaded(own(300))).toEqual(toTheEnd);
-  feed(4, { ...foreign({}), ...own(320), ...idle });
-  expect(drawn().at(-1), "another program's capture, right behind").toEqual([3, 4, 1]);
-  watchIdle();
-  expect(overloaded({ counters: null }), "pulled out").toEqual(toTheEnd);
-  watchIdle();
-  expect(overloaded(own(200))).toEqual([
-    [-1, 0, 1],
-    [0, 2, 2],
+it("takes nothing that a capture lost for a loss of another program's, right behind it", () => {
+  for (const second of [0, 1, 2]) feed(second, { ...own(), ...idle });
+  feed(3, own());
+  feed(4, { ...own(100), ...idle, captureEnds: [{ failure: null }] });
+  feed(5, { ...foreign({}), ...own(120), ...idle });
+  expect(drawn()).toEqual([
     [2, 3, 1],
+    [3, 4, 2],
+    [4, 5, 1],
   ]);
 });
 

@@ -59,8 +59,8 @@ interface Moment {
   readonly running: boolean;
   /** Frames that another program's capture has lost, as last told; null where nobody counts them. */
   readonly drops: number | null;
-  /** A capture lost frames since the reading before. */
-  readonly lost: boolean;
+  /** For how many readings in a row a capture has lost frames. */
+  readonly losing: number;
   readonly where: OwnCapture | null;
   readonly off: readonly [boolean, boolean];
 }
@@ -109,6 +109,11 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   const others = !mine && inMemory;
   const lostToDisk = log.progress.take(reading, performance.now());
   const drops = others ? (dropsOf(reading) ?? before?.drops ?? null) : null;
+  // what the first reading tells may be long ago
+  const lost =
+    (mine && before !== null && lostToDisk) || (drops !== null && drops > (before?.drops ?? drops));
+  // an overload lasts to the end of a capture, also where that comes right behind a reading
+  const isOverloaded = ended && !!before?.running && before.losing > 1;
   const now: Moment = {
     t,
     apart: before ? Math.abs(t - before.t) : 0,
@@ -116,11 +121,7 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
     others,
     running,
     drops,
-    // What the first reading tells may be long ago. Where nobody can tell whether a capture lost
-    // frames at its end, it went on as before.
-    lost:
-      (mine && before !== null && (lostToDisk ?? (before.running && before.lost))) ||
-      (drops !== null && drops > (before?.drops ?? drops)),
+    losing: lost || isOverloaded ? (before?.losing ?? 0) + 1 : 0,
     // a capture stays in the folder it began in, whatever the settings become
     where:
       mine && !reading.othersCapture
@@ -139,9 +140,9 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
 }
 
 function record(log: CaptureLog, before: Moment | null, now: Moment, mask: number): void {
-  const { t, apart, others, where, lost } = now;
+  const { t, apart, others, where, losing } = now;
   const goesOn = before?.capturing ? before : null;
-  const s = lost ? STRIP_DROPS : STRIP_CLEAN;
+  const s = losing > 0 ? STRIP_DROPS : STRIP_CLEAN;
   const expected = Math.max(GAP_S, Math.min(2 * (goesOn?.apart ?? 0), LATEST_S));
   const from = goesOn && apart < expected ? goesOn.t : t - 1;
 

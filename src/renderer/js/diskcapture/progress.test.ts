@@ -177,8 +177,13 @@ it("tells a loss at the end, unless the unit may drop frames while nobody captur
   expect(take(20, ends)).toBe(true);
   for (const hardware of [20, 30, 30]) take(hardware, idle);
   take(50, runs);
-  expect(take(60, ends), "nobody can tell").toBeNull();
+  expect(take(60, ends)).toBe(false);
   expect(progress.lost).toEqual({ hardware: 0, software: 0 });
+  for (const hardware of [60, 70]) take(hardware, runs);
+  expect(take(75, ends), "as it did before its end").toBe(true);
+  expect(take(80, idle), "dropped since").toBe(false);
+  expect(progress.lost).toEqual({ hardware: 15, software: 0 });
+  expect(take(90, ends), "a short one after it").toBe(false);
 });
 
 it("measures the write speed between two readings of one capture", () => {

@@ -33,6 +33,8 @@ export class CaptureProgress {
   /** How much of it is older than the capture, at least and at most. */
   private olderAtLeast = NONE;
   private olderAtMost = NONE;
+  /** The capture's last reading told more lost frames. */
+  private isLosing = false;
   /** The capture's own count, both kinds in one. */
   private own = 0;
   /** An old driver never tells a capture's own count. */
@@ -43,11 +45,8 @@ export class CaptureProgress {
   private quiet = 0;
   private written: { readonly bytes: number; readonly at: number } | null = null;
 
-  /**
-   * `now` is in milliseconds, on any clock. Answers whether more frames were lost, or null at the
-   * end of a capture where nobody can tell.
-   */
-  take(reading: Reading, now: number): boolean | null {
+  /** `now` is in milliseconds, on any clock. Answers whether more frames were lost. */
+  take(reading: Reading, now: number): boolean {
     const { counters, dropped, capture, captureState, captureEnds } = reading;
     const before = this.counted;
     if (counters) {
@@ -72,19 +71,20 @@ export class CaptureProgress {
       this.olderAtMost = (passed && before) || counted;
       this.olderAtLeast = (isQuiet && !ended && before) || this.olderAtMost;
       this.lost = NONE;
+      this.isLosing = false;
       this.own = 0;
       this.written = null;
     }
     this.readings = began || ended ? 1 : this.readings + 1;
     this.measureSpeed(now);
     if (capture.running) return this.countDrops(captureState, counted);
+    // A unit that also drops frames while nobody captures may have done so since the end: what it
+    // tells then counts only for a capture that was losing frames before.
+    if (ended) return (isQuiet || this.isLosing) && this.countDrops(captureState, counted);
     // what a capture lost last may be told a reading after its end
-    const isLate = this.readings === 2 && totalOf(this.lost ?? NONE) > 0;
-    if (ended || isLate) {
-      return isQuiet && counters ? this.countDrops(captureState, counted) : null;
-    }
-    const isIdle = before !== null && this.readings > 2;
-    if (isIdle && counters) this.quiet = counted.hardware > before.hardware ? 0 : this.quiet + 1;
+    const hadLost = totalOf(this.lost ?? NONE) > 0;
+    if (this.readings === 2) return isQuiet && hadLost && this.countDrops(captureState, counted);
+    if (before && counters) this.quiet = counted.hardware > before.hardware ? 0 : this.quiet + 1;
     return false;
   }
 
@@ -112,7 +112,8 @@ export class CaptureProgress {
     const hardware = Math.max(counted.hardware - older.hardware, this.own - software);
     const before = totalOf(this.lost ?? NONE);
     this.lost = { hardware, software };
-    return totalOf(this.lost) > before;
+    this.isLosing = totalOf(this.lost) > before;
+    return this.isLosing;
   }
 
   /** The unit reports a running total only. */
