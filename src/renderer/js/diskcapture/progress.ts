@@ -95,8 +95,8 @@ export class CaptureProgress {
     const own = ownCountOf(state);
     this.own = own ?? this.own;
 
-    // The unit may tell a loss a reading sooner than the capture does. While the capture tells none,
-    // what the unit counted last may be older or not; with its first loss, it is taken for its own.
+    // The unit may tell a loss a reading sooner than the capture does: what it has counted last is
+    // taken for older while the capture tells none, and for the capture's with its first loss.
     if (own === 0) {
       if (this.readings > 1) this.olderAtLeast = this.olderAtMost;
       if (isNew) this.olderAtMost = counted;
