@@ -17,6 +17,11 @@ const RUNS = { capture: status(true) };
 const IDLE = { capture: status(false) };
 const ENDED = { captureEnds: [{ failure: null }] };
 
+/** What the capture itself has counted as lost. */
+const own = (...dropped: [number | null, number | null]) =>
+  ({ captureState: { kind: "disk", statsValid: true, dropped } }) as Partial<Reading>;
+const UNTOLD = { captureState: { kind: "disk", statsValid: false } } as Partial<Reading>;
+
 const reading = (hardware: number, more: Partial<Reading>): Reading => ({
   id: 0,
   at: 0,
@@ -60,16 +65,14 @@ it("goes on counting after a status that could not be read", () => {
 
 it("counts the losses of a capture that no reading saw running", () => {
   const progress = new CaptureProgress();
-  for (let idle = 0; idle < 3; idle++) progress.take(reading(70, { capture: status(false) }), 0);
-  const passed = { capture: status(false, 5000), captureEnds: [{ failure: null }] };
+  for (let idle = 0; idle < 3; idle++) progress.take(reading(70, IDLE), 0);
+  const passed = { capture: status(false, 5000), ...ENDED };
   expect(progress.take(reading(73, passed), 1000)).toBe(true);
   expect(progress.lost?.hardware).toBe(3);
 });
 
 it("tells no less than the capture itself has counted, and nothing of what was lost before it", () => {
   const progress = new CaptureProgress();
-  const own = (...dropped: [number | null, number | null]) =>
-    ({ captureState: { kind: "disk", statsValid: true, dropped } }) as Partial<Reading>;
   const lostAfter = (hardware: number, more: Partial<Reading>, bytes = 1000) => {
     progress.take(reading(hardware, { capture: status(true, bytes), ...more }), bytes);
     return progress.lost && progress.lost.hardware + progress.lost.software;
@@ -81,33 +84,35 @@ it("tells no less than the capture itself has counted, and nothing of what was l
     1300,
   );
 
-  const next = { captureEnds: [{ failure: null }] };
-  expect(lostAfter(2300, next, 5000), "another capture").toBe(0);
-  const untold = { captureState: { kind: "disk", statsValid: false } } as Partial<Reading>;
-  expect(lostAfter(2300, untold, 6000), "dropped before it, told late").toBe(0);
+  expect(lostAfter(2300, ENDED, 5000), "another capture").toBe(0);
+  expect(lostAfter(2300, UNTOLD, 6000), "dropped before it, told late").toBe(0);
   expect(lostAfter(2350, own(0, 0), 6500), "the same, with readings close together").toBe(0);
   expect(lostAfter(2354, own(0, 0), 7000), "by the unit's count alone").toBe(4);
   expect(lostAfter(2354, own(50, 0), 7200), "the capture's own is ahead").toBe(50);
   expect(lostAfter(2354, own(50, 0), 7400), "and still is").toBe(50);
   expect(lostAfter(2404, own(50, 0), 7600)).toBe(54);
 
-  expect(lostAfter(2400, { ...next, ...own(null, null) }, 8000), "no count of its own").toBe(0);
+  expect(lostAfter(2400, { ...ENDED, ...own(null, null) }, 8000), "no count of its own").toBe(0);
   expect(lostAfter(2403, own(null, null), 9000)).toBe(3);
 });
 
 it.each([
-  { since: "the start", unit: [110, 210, 310, 350], own: [null, 180, 280], lost: 340 },
-  { since: "the second reading", unit: [10, 60, 110, 130], own: [null, 0, 90], lost: 120 },
-  { since: "the third reading", unit: [10, 10, 60, 110, 130], own: [0, 0, 0, 90], lost: 120 },
-  { since: "the start, told late", unit: [10, 10, 50], own: [null, 70], lost: 70 },
-  { since: "the start, just before a full second", unit: [90, 190, 230], own: [0, 90], lost: 220 },
-])("tells all that an overloaded capture lost from $since to its end", ({ unit, own, lost }) => {
+  { since: "the start", unit: [110, 210, 310, 350], counts: [null, 180, 280], lost: 340 },
+  { since: "the second reading", unit: [10, 60, 110, 130], counts: [null, 0, 90], lost: 120 },
+  { since: "the third reading", unit: [10, 10, 60, 110, 130], counts: [0, 0, 0, 90], lost: 120 },
+  { since: "the start, told late", unit: [10, 10, 50], counts: [null, 70], lost: 70 },
+  {
+    since: "the start, just before a full second",
+    unit: [90, 190, 230],
+    counts: [0, 90],
+    lost: 220,
+  },
+])("tells all that an overloaded capture lost from $since to its end", ({ unit, counts, lost }) => {
   const progress = new CaptureProgress();
   const take = (hardware: number, more: object) => progress.take(reading(hardware, more), 0);
   for (let second = 0; second < 3; second++) take(10, IDLE);
-  for (const [at, count] of own.entries()) {
-    const captureState = { kind: "disk", statsValid: count !== null, dropped: [count ?? 0, 0] };
-    take(unit[at] ?? 0, { ...RUNS, captureState });
+  for (const [at, count] of counts.entries()) {
+    take(unit[at] ?? 0, { ...RUNS, ...(count === null ? UNTOLD : own(count, 0)) });
   }
   take(unit.at(-1) ?? 0, { ...IDLE, ...ENDED });
   expect(progress.lost?.hardware).toBe(lost);
@@ -135,23 +140,21 @@ it.each([
   },
 ])("takes no frames for an overloaded capture's that $older", ({ before, lost }) => {
   const progress = new CaptureProgress();
-  const captureState = { kind: "disk", statsValid: true, dropped: [5, 0] } as never;
-  for (const each of [...before, reading(1000, { ...RUNS, captureState })]) progress.take(each, 0);
+  const last = reading(1000, { ...RUNS, ...own(5, 0) });
+  for (const each of [...before, last]) progress.take(each, 0);
   expect(progress.lost?.hardware).toBe(lost);
 });
 
 it("counts nothing twice and nothing older while the unit refuses answers", () => {
   const progress = new CaptureProgress();
-  const state = (statsValid: boolean, lost = 0) =>
-    ({ captureState: { kind: "disk", statsValid, dropped: [lost, 0] } }) as Partial<Reading>;
   const refused = { counters: null };
   const lost = [
-    reading(100, state(false)),
+    reading(100, UNTOLD),
     reading(200, {}), // dropped before the capture, told late
-    reading(200, state(true)),
-    reading(200, state(true)),
-    ...Array(4).fill(reading(0, { ...refused, ...state(true, 50) })),
-    reading(250, state(true, 50)),
+    reading(200, own(0, 0)),
+    reading(200, own(0, 0)),
+    ...Array(4).fill(reading(0, { ...refused, ...own(50, 0) })),
+    reading(250, own(50, 0)),
   ].map((each) => {
     progress.take({ ...each, capture: status(true) }, 0);
     return progress.lost?.hardware;
@@ -163,25 +166,24 @@ it("tells a loss at the end, unless the unit may drop frames while nobody captur
   const progress = new CaptureProgress();
   const take = (hardware: number, more: Partial<Reading>) =>
     progress.take(reading(hardware, more), 0);
-  const [runs, idle] = [{ capture: status(true) }, { capture: status(false) }];
-  const ends = { ...idle, captureEnds: [{ failure: null }] };
-  for (const hardware of [10, 10, 10]) take(hardware, idle);
-  take(10, runs);
+  const ends = { ...IDLE, ...ENDED };
+  for (const hardware of [10, 10, 10]) take(hardware, IDLE);
+  take(10, RUNS);
   expect(take(15, ends)).toBe(true);
-  expect(take(17, idle), "told late").toBe(true);
+  expect(take(17, IDLE), "told late").toBe(true);
   expect(progress.lost?.hardware).toBe(7);
-  take(17, runs);
+  take(17, RUNS);
   take(17, ends);
-  expect(take(19, idle), "dropped since").toBe(false);
-  take(19, runs);
+  expect(take(19, IDLE), "dropped since").toBe(false);
+  take(19, RUNS);
   expect(take(20, ends)).toBe(true);
-  for (const hardware of [20, 30, 30]) take(hardware, idle);
-  take(50, runs);
+  for (const hardware of [20, 30, 30]) take(hardware, IDLE);
+  take(50, RUNS);
   expect(take(60, ends)).toBe(false);
   expect(progress.lost).toEqual({ hardware: 0, software: 0 });
-  for (const hardware of [60, 70]) take(hardware, runs);
+  for (const hardware of [60, 70]) take(hardware, RUNS);
   expect(take(75, ends), "as it did before its end").toBe(true);
-  expect(take(80, idle), "dropped since").toBe(false);
+  expect(take(80, IDLE), "dropped since").toBe(false);
   expect(progress.lost).toEqual({ hardware: 15, software: 0 });
   expect(take(90, ends), "a short one after it").toBe(false);
 });
