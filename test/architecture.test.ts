@@ -40,7 +40,7 @@ const MAP: readonly Part[] = [
     holds: [inWindow("chart")],
     imports: [
       PURE,
-      ...["i18n", "locale", "phrases", "setback", "ui/cards", "ui/element", "ui/theme"].map(
+      ...["i18n", "locale", "phrases", "clocksetback", "ui/cards", "ui/element", "ui/theme"].map(
         inWindow,
       ),
     ],

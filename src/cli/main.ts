@@ -3,9 +3,9 @@
 import { setImmediate } from "node:timers/promises";
 import { messageOf } from "../core/shared/failure.ts";
 import { end, ending, exit, interrupt } from "./ending.ts";
-import { main } from "./frame.ts";
 import { toolArguments, UNDER_MANAGER } from "./manager.ts";
 import { flushed, harmless } from "./output.ts";
+import { main } from "./run.ts";
 
 process.on("SIGINT", interrupt);
 for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => end("interrupted"));

@@ -1,7 +1,7 @@
 /** Shared by the tests of the commands. */
 
 import { afterEach, beforeEach, vi } from "vitest";
-import { main } from "./frame.ts";
+import { main } from "./run.ts";
 
 let printed = "";
 beforeEach(() => {

@@ -53,8 +53,7 @@ beforeAll(async () => {
       plugins: [
         {
           name: "commands of the test",
-          setup: ({ onLoad }) =>
-            onLoad({ filter: /cli.frame\.ts$/ }, () => ({ contents: COMMANDS })),
+          setup: ({ onLoad }) => onLoad({ filter: /cli.run\.ts$/ }, () => ({ contents: COMMANDS })),
         },
       ],
     });

@@ -4,7 +4,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser, CDPSession, Protocol, Target } from "puppeteer-core";
 import { appRoot } from "../core/basics/approot.ts";
-import { atMostEvery } from "../core/shared/pace.ts";
+import { atMostEvery } from "../core/shared/atmostevery.ts";
 import { watchBounds } from "./bounds.ts";
 import { openBridge, spell } from "./bridge.ts";
 import { endOf, launchBrowser } from "./browser.ts";

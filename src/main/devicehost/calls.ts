@@ -22,7 +22,7 @@ import * as features from "../features.ts";
 import * as frames from "../frames.ts";
 import * as selftest from "../selftest.ts";
 import { deser, ser } from "../wire.ts";
-import { captureCall, memoryCapture } from "./capops.ts";
+import { captureCall, memoryCapture } from "./capturecalls.ts";
 import { DIAG_CALLS } from "./diag.ts";
 import { renew } from "./due.ts";
 import { type UnitEntry, units } from "./entry.ts";

@@ -1,7 +1,7 @@
 /** Each unit's event log. */
 
-import { filled } from "../../core/shared/filled.ts";
 import { operations } from "../../core/shared/hostoperations.ts";
+import { filled } from "../../core/shared/placeholders.ts";
 import type { Event, Figures } from "../../core/shared/reading.ts";
 import type { UnitEntry } from "./entry.ts";
 

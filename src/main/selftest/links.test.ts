@@ -5,7 +5,7 @@ import { handleOf } from "../../../sim/testing.ts";
 import { until } from "../../../test/until.ts";
 import { ddHandleOf } from "../../core/memcapture.ts";
 import * as capture from "../capture.ts";
-import { memoryCapture } from "../devicehost/capops.ts";
+import { memoryCapture } from "../devicehost/capturecalls.ts";
 import { SelfTest } from "./engine.ts";
 import { quietWire } from "./phygenerator.ts";
 import { waitLink } from "./speed.ts";

@@ -7,9 +7,9 @@ import type { Reading } from "../../core/shared/reading.ts";
 import type { CaptureFile } from "../../core/shared/wireshark.ts";
 import { BAND_HI } from "./chart/agechart/axis.ts";
 import { type CaptureSpan, STRIP_CLEAN, STRIP_DROPS } from "./chart/historychart/model.ts";
+import { isSetBack } from "./clocksetback.ts";
 import { type CapturePlace, capturePlace } from "./diskcapture/place.ts";
 import { CaptureProgress } from "./diskcapture/progress.ts";
-import { isSetBack } from "./setback.ts";
 
 /** How far back the charts reach, and a minute. */
 const KEEP_S = BAND_HI[3] + 60;

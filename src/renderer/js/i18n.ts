@@ -3,7 +3,7 @@
  * every dictionary, so a text without an entry simply shows in English.
  */
 
-import { filled, type Values } from "../../core/shared/filled.ts";
+import { filled, type Values } from "../../core/shared/placeholders.ts";
 import { readStored, writeStored } from "./storage.ts";
 
 type Dictionary = Readonly<Record<string, string>>;

@@ -1,6 +1,6 @@
 /** The dialog's texts in the page's language, as its root element names it. */
 
-import { filled, type Values } from "../../core/shared/filled.ts";
+import { filled, type Values } from "../../core/shared/placeholders.ts";
 
 const LANGUAGES = ["de", "es", "fr", "zh"];
 

@@ -3,8 +3,8 @@
  * as a plan, whose time runs from its start at the left edge.
  */
 
+import { isSetBack } from "../clocksetback.ts";
 import { t } from "../i18n.ts";
-import { isSetBack } from "../setback.ts";
 import { line, textWithin } from "./ink.ts";
 import { dataRange, fitted, niceStep, type Range } from "./linearchart/range.ts";
 import { type Sample, smooth } from "./linearchart/smooth.ts";

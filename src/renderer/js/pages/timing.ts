@@ -2,9 +2,9 @@
 
 import { TICK_MS } from "../chart/surface.ts";
 import { has, OPT } from "../opts.ts";
-import { noticeReturns } from "../returns.ts";
 import type { Page, PageContext, PageSignal } from "../types.ts";
 import { el, sectionTitle } from "../ui.ts";
+import { noticeReturns } from "../unitreturns.ts";
 import { whileShown } from "../whileshown.ts";
 import { createControl } from "./timing/control.ts";
 import { createDeviceTime } from "./timing/devicetime.ts";

@@ -3,7 +3,7 @@
  * resolution of the age axis, so that a short peak keeps its height however old it grows.
  */
 
-import { isSetBack } from "../../setback.ts";
+import { isSetBack } from "../../clocksetback.ts";
 import { bandAt, EDGE_LAG, N_RES } from "./axis.ts";
 import { type AgePoint, type Bucket, bandSeries } from "./line.ts";
 

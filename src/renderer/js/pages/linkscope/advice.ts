@@ -1,6 +1,6 @@
 /** Where a link's jitter comes from, and what to do about its margins. */
 
-import type { Values } from "../../../../core/shared/filled.ts";
+import type { Values } from "../../../../core/shared/placeholders.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { sentences } from "../../phrases.ts";

@@ -4,7 +4,7 @@
  */
 
 import { FPGA_EQUALISERS, FPGA_PCS, FPGA_SECTIONS } from "../../../../core/shared/bitstreams.ts";
-import type { Values } from "../../../../core/shared/filled.ts";
+import type { Values } from "../../../../core/shared/placeholders.ts";
 import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { Reading } from "../../../../core/shared/reading.ts";
 import type { DeviceRecord, PageContext } from "../../types.ts";

@@ -3,7 +3,7 @@
 import { CLOCKS_PER_SECOND, WINDOW_CLOCKS } from "../../../../core/shared/detectorclock.ts";
 import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../../../core/shared/ports.ts";
-import { isSetBack } from "../../setback.ts";
+import { isSetBack } from "../../clocksetback.ts";
 import { LAST_TOLD, WIRE_COUNT_WRAPS } from "../../traffic.ts";
 import { BINS, type WindowScale } from "./detector.ts";
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
-import { atMostEvery } from "./pace.ts";
+import { atMostEvery } from "./atmostevery.ts";
 
 afterEach(() => void vi.useRealTimers());
 
