@@ -25,14 +25,10 @@ const writeJson = (path, value) => writeFileSync(path, `${JSON.stringify(value, 
 export const readTable = (language) =>
   existsSync(tableFile(language)) ? readJson(tableFile(language)) : {};
 
-/** Writes the table in the order of the source, and behind that what nobody asks for any more. */
+/** Sorted, so that a new text is one new line in each table, wherever the source says it. */
 export function writeTable(language, table) {
-  const asked = [...collectTexts().keys()].filter((text) => Object.hasOwn(table, text));
-  const ordered = new Set([...asked, ...Object.keys(table)]);
-  writeJson(
-    tableFile(language),
-    Object.fromEntries([...ordered].map((text) => [text, table[text]])),
-  );
+  const entries = Object.entries(table).sort(([a], [b]) => (a < b ? -1 : 1));
+  writeJson(tableFile(language), Object.fromEntries(entries));
 }
 
 /** Keeps of the texts that the window looked up those that the source alone does not tell. */
