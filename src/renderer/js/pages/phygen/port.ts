@@ -13,6 +13,8 @@ export interface PortGenerator {
   readonly rows: readonly HTMLElement[];
   /** Locked while it runs, so that the card shows what it was started with. */
   readonly settings: readonly (HTMLInputElement | HTMLSelectElement)[];
+  /** Whether the last run was started from here. The settings hold what it was started with. */
+  readonly run: { isOurs: boolean };
   start(): Promise<boolean | null>;
   report(): readonly Fact[];
 }
@@ -30,7 +32,9 @@ export function createPortCard(
   const button = el("button", { type: "button", text: "Start", onclick: onRun });
   /** Null until the unit has told. */
   let running: boolean | null = null;
-  let isOurs = false;
+  const { run } = generator;
+  /** An earlier card may yet start a run with settings that this one does not have. */
+  let { isOurs } = run;
   /** Puts back what the settings held before a run that began elsewhere, or before the window. */
   let refill: (() => void)[] = [];
 
@@ -42,6 +46,11 @@ export function createPortCard(
     refill = isUnknown ? generator.settings.map(empty) : [];
   }
 
+  function own(on: boolean): void {
+    isOurs = on;
+    run.isOurs = on;
+  }
+
   return {
     root: card(
       cardTitle(`PORT ${"AB"[p]}`),
@@ -50,12 +59,13 @@ export function createPortCard(
     ),
     line,
     start(): Promise<boolean | null> {
-      isOurs = true;
+      own(true);
       return generator.start();
     },
     isRunning: () => running === true,
 
     show(stats: PhyGeneratorStats | undefined, inline: boolean): void {
+      if (running && stats?.running === false) own(false); // the next run may be a script's
       if (stats) running = stats.running;
       setChip(state, running ? "running" : "idle", running ? "ok" : null);
       setText(button, t(running ? "Stop" : "Start"));

@@ -69,6 +69,7 @@ function singlePairPort(id: number, p: PortIndex): SinglePairPort {
       ...counts.map(({ line }) => line.row),
     ],
     settings: [packets, length],
+    run: { isOurs: false },
     start: () => kelvane.phyGenStartT1L(id, p, Number(packets.value), lengthBytes()),
 
     count(now) {
