@@ -81,7 +81,7 @@ export function createTimeline(context: PageContext, port: DetectorPort, onRate:
     },
 
     takeStatus({ at, microburstAt = at }: Reading, status: DetectorStatus): void {
-      if (sumFeed) return;
+      if (sumFeed || status.fromStream) return; // a stream's status is 0 until its first second
       const { windowPct = [0, status.peakPct, 0] } = status;
       chart.push(at / 1000, [port.bandwidthPercent(microburstAt / 1000, status), ...windowPct]);
     },
