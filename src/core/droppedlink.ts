@@ -1,6 +1,7 @@
 /**
- * The port whose link a scan drops for a moment, by running it at 1 Gb/s: it goes back to 10 Gb/s
- * while the note stands, whatever has become of the scan.
+ * An eye scan drops a port's link for a moment by running the port at 1 Gb/s. It leaves a note of
+ * that port, and removes the note when the port is back at 10 Gb/s. Where the scan died in between,
+ * the next device host finds the note and sets the port back.
  */
 
 import * as capture from "../main/capture.ts";
@@ -9,13 +10,16 @@ import type { PerPort, PortIndex } from "./shared/ports.ts";
 
 export const droppedLink = unitNotes<{ readonly port: number }>("dropped-link");
 
-/** Somebody chose the port's speed, or that of both: it stays. */
+/** Somebody has chosen a speed for this port, or for both: nobody may set it back after that. */
 export function speedChosen(mac: string | null, port?: number): void {
   const noted = droppedLink.find(mac)?.port;
   if (port === undefined || port === noted) droppedLink.remove(mac);
 }
 
-/** Whether each cage is meant to run at 1 Gb/s; null for a unit that has none or does not tell. */
+/**
+ * Whether each cage is meant to run at 1 Gb/s: a port that only a scan has set so is not. Null for a
+ * unit that has no cages or does not tell.
+ */
 export function cageSpeeds(unit: {
   readonly handle: number;
   readonly mac: string | null;

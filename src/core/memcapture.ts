@@ -51,7 +51,10 @@ export function renewHandle(unit: CaptureUnit): Promise<number | null> {
   return ddHandleOf(unit);
 }
 
-/** Many ask for a unit that was just found, and each look asks every unit there is for its MAC. */
+/**
+ * The look-ups under way. Each one asks every unit for its MAC, and many callers want the handle of
+ * a unit that was just found: they share one.
+ */
 const lookups = new WeakMap<CaptureUnit, Promise<number | null>>();
 
 function lookUp(unit: CaptureUnit): Promise<number | null> {
@@ -63,18 +66,19 @@ function lookUp(unit: CaptureUnit): Promise<number | null> {
 }
 
 /**
- * Throws away what had already reached the unit's USB controller from the capture before, which
- * would open this one and displace its first frames.
+ * Throws away the frames of the capture before that still wait in the unit's USB controller. They
+ * would else be read as the first frames of this capture.
  */
 export async function discardBuffered(handle: number, mac: string | null): Promise<void> {
-  // Read in the instant it arms, the stream can stay silent for the whole capture.
+  // A stream that is read in the very moment in which it is armed can stay silent for good.
   await sleep(60);
   await readEmpty(handle, mac, { quietReads: 3, pauseMs: 10, limitMs: 800 });
 }
 
 /**
- * One empty read is only a gap between two buffers; several in a row mean that nothing is left.
- * What a preemptible capture still finds once another program has taken the unit is that program's.
+ * Reads the stream, and throws away what comes, until nothing is left. A single empty read may only
+ * be the gap between two buffers, so it takes several in a row. If another program takes the unit
+ * meanwhile, the reading stops at once: the frames that come now are that program's.
  */
 async function readEmpty(
   handle: number,
@@ -100,8 +104,8 @@ const ELSEWHERE = wording(
 );
 
 /**
- * Takes the lock of the unit's stream, or answers who has it. A self test leaves it free between its
- * rounds, and counts on it for the next one.
+ * Takes the lock of the unit's stream, or answers why it cannot be had. A self test frees that lock
+ * between its rounds and needs it again for the next one, so a unit under test counts as taken.
  */
 export function takeStream(mac: string | null): string | null {
   if (testlock.isTestedByOthers(mac)) return testlock.RUNS_ALREADY;
@@ -121,7 +125,8 @@ export function memStart(
     unit.memRefused = null;
     if (preemptible) {
       let armed = false;
-      // It runs for a while before it is empty: nobody may take it for another program's meanwhile.
+      // The stream is armed some time before it is empty. The unit is marked already now, so that
+      // nobody takes the capture for another program's meanwhile.
       unit.memPreemptible = true;
       try {
         armed = await memStartOwned(unit);
@@ -155,7 +160,7 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   // The handle is stale, or an old capture still runs.
   if (handle !== null) capture.memStop(handle);
   const fresh = await renewHandle(unit);
-  // The unit may have been long in showing its handle.
+  // Getting the handle can take long, and another program may have taken the unit meanwhile.
   if (fresh === null || isTaken(unit)) return false;
   capture.memStop(fresh);
   return clearRing(unit, fresh) && capture.memStart(fresh) && emptied(unit, fresh);
@@ -178,19 +183,26 @@ async function emptied(unit: CaptureUnit, handle: number): Promise<true> {
   return true;
 }
 
-/** Whichever program runs it; an older driver tells only of this process's own capture. */
+/**
+ * Whether the unit captures to disk, for whichever program. An older driver tells only of a capture
+ * of this process.
+ */
 export function capturesToDisk(handle: number): boolean {
   const state = insist(() => capture.captureState(handle));
   return state ? state.kind === "disk" : (capture.ddStatus(handle)?.running ?? false);
 }
 
-/** Whether anybody captures. What a closed program left, and what a tunnel endpoint watches, is none. */
+/**
+ * Whether anybody captures from the unit. A capture that a closed program left armed does not count,
+ * and neither does the one with which a tunnel endpoint listens: nobody holds the lock for these.
+ */
 export const isCaptured = (mac: string | null, handle: number): boolean =>
   lock.ours(mac) || lock.heldElsewhere(mac) || capturesToDisk(handle);
 
 /**
- * Does what would cost a capture its frames, unless there is one: then it answers false. None begins
- * meanwhile. This process's memory capture does not count where it is the work's own.
+ * Does work that would cost a running capture its frames. Where one runs, it answers false and does
+ * nothing; while the work goes on, none can begin. `isOwn` says that this process's memory capture
+ * belongs to the work, and is no reason against it.
  */
 export function unlessCaptured(
   unit: CaptureUnit,
@@ -229,9 +241,9 @@ export async function captureRefusal(unit: CaptureUnit): Promise<string | null> 
 }
 
 /**
- * Starts what needs the unit's whole stream, and answers null when no frame would come of it. A memory
- * capture that nobody holds the lock for gives way: a closed program left it, or it is another
- * program's preemptible one.
+ * Starts a capture that needs the unit's whole stream, and answers null when that would get no
+ * frames. A memory capture for which nobody holds the lock is stopped first: a closed program left
+ * it behind, or it is another program's preemptible one.
  */
 export function startAlone(
   unit: CaptureUnit,
@@ -244,11 +256,13 @@ export function startAlone(
     try {
       const kind = insist(() => capture.captureState(handle))?.kind;
       if (isFree && kind === "memory") capture.memStop(handle);
-      // It would throw away frames on their way to the memory capture of whoever holds the lock. A
-      // mirror loses some as well, but over a full ring this capture would get none at all.
+      // While somebody holds the lock, a flush would throw away frames on their way to that program's
+      // memory capture. A mirror loses frames by it, too; but over a full ring, the new capture would
+      // get none at all.
       if ((isFree || kind === "none") && !ringFlush(unit)) return null;
       const started = await start();
-      // An older driver does not say what runs. Now it is known to be no memory capture.
+      // An older driver does not say what ran before. Since the start worked, it was no memory capture,
+      // and the ring can be emptied.
       if (started && !isFree && !kind) ringFlush(unit);
       return started;
     } finally {
@@ -257,7 +271,7 @@ export function startAlone(
   });
 }
 
-/** Another program stopped this side's preemptible capture: what runs now is not ours to touch. */
+/** Another program has stopped our preemptible capture. The one that runs now is that program's. */
 function preempted(unit: CaptureUnit): boolean {
   return unit.memPreemptible === true && lock.heldElsewhere(unit.info.mac);
 }
@@ -283,8 +297,8 @@ export function memStop(unit: CaptureUnit): Promise<boolean> {
 }
 
 /**
- * For a process that ends: what it captures would stay armed in the unit and read as the leftover of
- * a program that died.
+ * A process that ends calls this for each unit. Its capture would else stay armed in the unit, where
+ * others take it for the leftover of a program that died.
  */
 export function memAbandon(unit: CaptureUnit): void {
   const { mac } = unit.info;
@@ -293,15 +307,15 @@ export function memAbandon(unit: CaptureUnit): void {
 }
 
 /**
- * What was read of a fresh stream while no block had begun in it. Blocks are cut anywhere between
- * two reads, so over running traffic the discard ends within one, and whoever reads on from there
- * would take every further piece for garbage.
+ * The bytes read of a fresh stream in which no block has begun yet. A read can end anywhere within a
+ * block, so over running traffic the stream opens with the rest of one. A reader that began there
+ * would not find the start of any later block either.
  */
 const heads = new WeakMap<CaptureUnit, Buffer>();
 const NOTHING = Buffer.alloc(0);
 
 const REFUSED_MS = 3000;
-/** Whether the reads of a capture have been refused for so long that there is none any more. */
+/** Tells for each capture whether its reads have been refused for so long that it must be over. */
 const outages = new WeakMap<CaptureUnit, ReturnType<typeof patience>>();
 
 /** The bytes since the last read, empty when none wait, null when there is no stream for us. */
