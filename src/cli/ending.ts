@@ -1,8 +1,7 @@
 /**
- * Ends a run before its time. An interrupt, a hang-up, a reader that closed the output and the end
- * of the application above the tool all abort one signal. Everything that a command waits for
- * listens to that signal: the command then leaves through its `finally` blocks, which put the unit
- * back.
+ * Ends a run early. Ctrl-C, `kill`, a closed terminal, a reader that closed the output and, on
+ * macOS, the end of the application that started the tool all abort one signal. The waits below
+ * listen to it. The command's `finally` blocks then give the unit its settings back.
  */
 
 import { setTimeout } from "node:timers/promises";
@@ -15,15 +14,15 @@ const told = new AbortController();
 export const ending: AbortSignal = told.signal;
 
 /**
- * A single Ctrl-C can arrive several times, from the terminal and through npm. When one arrives
- * later than this, the user has pressed it again, because the command hangs while it ends.
+ * A single Ctrl-C can arrive several times, from the terminal and through npm. One that comes this
+ * long after the first is a second press, and the process then exits at once.
  */
 const PATIENCE_MS = 1000;
 let toldAt = 0;
 
-/** Ctrl-C came before the command's work was done, so the script around the tool is to end as well. */
+/** Whether Ctrl-C came to a command that does not serve: the script around the tool then ends, too. */
 let isBrokenOff = false;
-/** The command works until it is told to end. Ctrl-C is its normal end then, and the script goes on. */
+/** Whether the command works until it is told to end. Ctrl-C is its normal end, and the script goes on. */
 let isServing = false;
 
 export function interrupt(): void {
@@ -42,7 +41,7 @@ export function serving(): void {
  */
 export function exit(code: number): never {
   // Node needs some milliseconds to exit. Without the handler, a Ctrl-C that arrives meanwhile kills
-  // the process, as the shell expects.
+  // the process, and with it the script. A serving command keeps the handler, since its script goes on.
   if (isBrokenOff || !isServing) process.removeAllListeners("SIGINT");
   if (isBrokenOff) process.kill(process.pid, "SIGINT");
   return process.exit(code);
@@ -56,7 +55,8 @@ let flash: FlashWrite | undefined;
 
 export function end(why: EndReason): void {
   if (flash) {
-    // The interrupt stays the reason when another one follows it, such as the closing terminal.
+    // An interrupted run ends as interrupted, even if its output is closed as well. A further Ctrl-C
+    // does not repeat the message.
     if (flash.endsBehind === "interrupted") return;
     flash.endsBehind = why;
     if (why === "interrupted") {
@@ -75,7 +75,7 @@ export function end(why: EndReason): void {
  * that is told to end meanwhile does so after the write.
  */
 export async function writeFlash<Result>(write: () => Promise<Result>): Promise<Result> {
-  // An interrupt may have arrived while a library call blocked the thread. It is heard here, and then
+  // This lets in an interrupt that arrived while a library call blocked the thread. It throws then, and
   // the write does not begin.
   await sleep(0);
   const written: FlashWrite = {};
@@ -94,8 +94,8 @@ export async function sleep(ms: number): Promise<void> {
 }
 
 /**
- * Waits, and answers whether the command is to go on. This is for commands that have done their work
- * whenever they are told to end.
+ * Waits, and answers whether the command is to go on. Unlike `sleep` it does not throw, so that a command
+ * that is told to end can still give its answer.
  */
 export async function pause(ms: number): Promise<boolean> {
   await sleep(ms).catch(() => {});

@@ -1,7 +1,7 @@
 /**
- * An eye scan drops a port's link for a moment by running the port at 1 Gb/s. It leaves a note of
- * that port, and removes the note when the port is back at 10 Gb/s. Where the scan died in between,
- * the next device host finds the note and sets the port back.
+ * The first eye scan after a unit's start runs the port at 1 Gb/s for a moment, which drops its
+ * link. A note of the port stands until it is back at 10 Gb/s. If the device host dies before that,
+ * or the unit refuses, the port is set back when a device host next finds the unit.
  */
 
 import * as capture from "../main/capture.ts";
@@ -10,15 +10,18 @@ import type { PerPort, PortIndex } from "./shared/ports.ts";
 
 export const droppedLink = unitNotes<{ readonly port: number }>("dropped-link");
 
-/** Somebody has chosen a speed for this port, or for both: nobody may set it back after that. */
+/**
+ * Takes note that a user has set the speed of this port, or of both where none is given. The end of a scan
+ * then does not undo that choice.
+ */
 export function speedChosen(mac: string | null, port?: number): void {
   const noted = droppedLink.find(mac)?.port;
   if (port === undefined || port === noted) droppedLink.remove(mac);
 }
 
 /**
- * Whether each cage is meant to run at 1 Gb/s: a port that only a scan has set so is not. Null for a
- * unit that has no cages or does not tell.
+ * Whether the user wants each cage at 1 Gb/s. A port that runs so only because of a scan counts as one at
+ * 10 Gb/s. Null for a unit that has no cages or does not tell.
  */
 export function cageSpeeds(unit: {
   readonly handle: number;

@@ -1,6 +1,6 @@
 /**
- * One instance for each user. The first one listens in the user's data folder, which nobody else can
- * enter; a later one hands its command line over there.
+ * One instance for each user. The first one listens at an address that belongs to the user's data folder;
+ * a later one hands its command line over there.
  */
 
 import { createHash } from "node:crypto";
@@ -22,8 +22,8 @@ const STARTING_MS = 30;
 const LONGEST_TURN_MS = 5000;
 
 /**
- * Whether this is the first instance; otherwise another one took the launch over. The folder must
- * exist and be open to this user alone.
+ * Whether this is the first instance. Otherwise another one has taken the launch over, or is there and
+ * does not answer. The folder must exist and be open to this user alone.
  */
 export async function claimInstance(
   folder: string,
@@ -44,9 +44,8 @@ export async function claimInstance(
 }
 
 /**
- * In bytes. The system cuts a longer address, and a socket that a killed instance left would then
- * never be found under it. The name of the turn's folder, which is longer by a suffix, has to fit as
- * well.
+ * In bytes, some less than the system takes. It cuts a longer address, and the socket that a killed
+ * instance left behind would then never be found under its name.
  */
 const LONGEST_ADDRESS = 95;
 
@@ -134,7 +133,10 @@ async function removeStale(address: string, launch: Launch): Promise<HandOver> {
   }
 }
 
-/** A turn that has lasted too long belongs to a start that died: the next one takes it over. */
+/**
+ * Takes the turn by making its folder; false while another start has it. A folder that is too old belongs
+ * to a start that died, and is replaced.
+ */
 function takeTurn(turn: string): boolean {
   try {
     const since = statSync(turn, { throwIfNoEntry: false })?.mtimeMs;

@@ -16,7 +16,10 @@ export const hasTimedOut = (): boolean => wasRefused() && last.ms >= TIMEOUT_MS;
 
 const TRIES = 3;
 
-/** How often `insist` got no answer at all. */
+/**
+ * How often `insist` gave up with a refusal. A scan compares the count before and after, to see whether a
+ * new unit has left a question open.
+ */
 export const unanswered = { count: 0 };
 
 let isHurried = false;
@@ -32,16 +35,17 @@ export function hurried<Answer>(work: () => Answer): Answer {
   }
 }
 
-/** The units whose last call ran into a time-out. */
+/** The units whose last call through `insist` ended in a time-out. */
 const hanging = new Set<unknown>();
 
-/** After how many ms of refusals a call to the unit that was called last is given up. */
+/** After how many ms of refusals `insist` gives up, for the unit that was called last. */
 const limit = () => (isHurried || hanging.has(last.unit) ? TIMEOUT_MS : Infinity);
 
 /**
  * Makes a call up to three times in a row while the unit refuses it, and answers what came last. In
  * hurried work, and on a unit that hangs, it gives up as soon as the refusals have taken as long as
- * a time-out. `isRefused` is for calls that show a refusal in their answer and not by a code.
+ * a time-out. `isRefused` takes the place of the usual test for a refusal, and `limitMs` that of the
+ * usual time.
  */
 export function insist<Answer>(
   call: () => Answer,
@@ -68,9 +72,9 @@ export const insisting =
     insist(() => call(...args));
 
 /**
- * Judges the answers to a question that is asked again and again. The function that it makes is told
- * of each answer whether the unit refused it, and answers whether the unit has now done nothing but
- * refuse for `ms` milliseconds. Only then the refusal counts as the answer.
+ * For a call that is made again and again. The function that this makes is told after each try
+ * whether the unit refused it. It answers true once every try has been refused for `ms`
+ * milliseconds: only then a refusal counts.
  */
 export function patience(ms: number): (isRefused: boolean) => boolean {
   let since: number | undefined;
@@ -91,7 +95,8 @@ export async function persist<Answer>(call: () => Answer | Promise<Answer>): Pro
   const isFinal = patience(REFUSED_MS);
   for (;;) {
     const called = call();
-    // The code has to be read at once: while this waits, others make calls and leave their own codes.
+    // Only a promise is waited for: during any other wait, calls made elsewhere would replace the code
+    // that `wasRefused` reads below.
     const answer = called instanceof Promise ? await called : called;
     if (answer || !wasRefused() || isFinal(true)) return answer;
     await sleep(AGAIN_MS);

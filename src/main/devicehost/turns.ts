@@ -1,7 +1,7 @@
 /**
- * Says when the host may read the next unit. Each reading blocks the host's only thread for some
- * tenths of a second. So the readings give way to the calls that a user waits for, and to work that
- * depends on milliseconds.
+ * Says when the host may scan for units or read the next one. Both block its only thread for some
+ * tenths of a second. So they give way to the calls that a user waits for, and to work that depends
+ * on milliseconds.
  */
 
 import { setImmediate as giveWay, setTimeout as sleep } from "node:timers/promises";
@@ -11,7 +11,7 @@ const LOOK_MS = 2;
 const AFTER_CALL_MS = 50;
 /** Some pages make calls all the time. Readings wait for calls no longer than this. */
 const CALLS_MS = 250;
-/** Work that takes longer waits for a sleeping disk or an absent server, and the readings go on. */
+/** What takes longer probably waits for a sleeping disk or an absent server, so the readings go on. */
 const HOLD_MS = 1000;
 /** A reading that has waited for so long comes next: the application ends a host that sends none. */
 const OVERDUE_MS = 1000;
@@ -19,11 +19,11 @@ const OVERDUE_MS = 1000;
 let answeredAt = -Infinity;
 /** Since when a turn is waited for. */
 let waitingSince: number | null = null;
-/** How many pieces of work without readings wait or run. */
+/** How many pieces of work keep the readings off, or wait to do so. */
 let holds = 0;
-/** One of them runs. */
+/** Whether one of them keeps the readings off now. */
 let isHeld = false;
-/** The host ends. */
+/** Whether the host is ending. */
 let isOver = false;
 
 export function callAnswered(): void {
@@ -35,7 +35,7 @@ export function endTurns(): void {
   isOver = true;
 }
 
-/** Waits until the next unit may be read. */
+/** Waits until the host may scan, or read the next unit. */
 export async function turn(): Promise<void> {
   waitingSince = performance.now();
   // The calls that have arrived by now are served first.
@@ -57,7 +57,8 @@ let lastHold: Promise<unknown> = Promise.resolve();
 
 /**
  * Does work that no reading may delay. Such pieces of work run one after the other, and a reading
- * comes between two of them only when it is overdue.
+ * comes between two of them only when it is overdue. When one takes longer than `HOLD_MS`, the next
+ * one and the readings go on beside it.
  */
 export function withoutReadings<Answer>(work: () => Promise<Answer>): Promise<Answer> {
   holds++;
@@ -69,7 +70,7 @@ export function withoutReadings<Answer>(work: () => Promise<Answer>): Promise<An
   const limit = begun.then(() => sleep(HOLD_MS, undefined, { ref: false }));
   lastHold = Promise.race([answer, limit])
     .catch(() => {})
-    // The caller's next steps with the answer still belong to the work.
+    // The caller has time for its next steps with the answer before a reading begins.
     .then(() => giveWay())
     .finally(() => {
       holds--;
