@@ -24,7 +24,7 @@ export interface CaptureUnit {
   readonly info: { readonly mac: string | null; readonly tenG: boolean };
   /** The library's handle of the unit; 0 is one, null and undefined are none. */
   ddHandle?: number | null;
-  /** Why the last start was refused, when another capture or a self test was in the way. */
+  /** Why the last start was refused, when another program's capture or a self test was in the way. */
   memRefused?: string | null;
   /** A capture that gives way to other programs runs here. */
   memPreemptible?: boolean;
@@ -109,7 +109,8 @@ const ELSEWHERE = wording(
 
 /**
  * Takes the lock of the unit's stream, or answers why it cannot be had. A self test frees that lock
- * between its rounds and needs it again for the next one, so a unit under test counts as taken for everybody but the test itself.
+ * between its rounds and needs it again for the next one, so a unit under test counts as taken for
+ * everybody but the test itself.
  */
 export function takeStream(mac: string | null): string | null {
   if (testlock.isTestedByOthers(mac)) return testlock.RUNS_ALREADY;
@@ -208,8 +209,8 @@ export const isCaptured = (mac: string | null, handle: number): boolean =>
 
 /**
  * Does work that would cost a running capture its frames. Where one runs, it answers false and does
- * nothing; while the work goes on, no memory capture can begin. `isOwn` says that this process's memory capture
- * belongs to the work, and is no reason against it.
+ * nothing; while the work goes on, no memory capture can begin. `isOwn` says that this process's
+ * memory capture belongs to the work, and is no reason against it.
  */
 export function unlessCaptured(
   unit: CaptureUnit,

@@ -14,13 +14,13 @@ export interface Effect {
   readonly reachesWritten: boolean;
 }
 
-/** Leaves the unit as it is. Most calls are questions: they would fill the log. */
+/** Leaves the unit's settings as they are. Most calls are such questions: they would fill the log. */
 const asks: Effect = { isLogged: false, reachesTested: true, reachesWritten: false };
 
 /** Asks the frame generator, whose runs are followed through the log. */
 const asksLogged: Effect = { isLogged: true, reachesTested: true, reachesWritten: false };
 
-/** Sets what this program's capture files hold beside the frames, which no self test notices. */
+/** Sets what capture files hold beside the frames, which no self test notices. */
 const setsWhatFilesHold: Effect = { isLogged: false, reachesTested: true, reachesWritten: false };
 
 /** Changes the unit. A self test would take the change for a fault of the unit. */
@@ -29,7 +29,7 @@ const changes: Effect = { isLogged: true, reachesTested: false, reachesWritten: 
 /** Changes the unit as well, but the log does not tell. */
 const changesUnlogged: Effect = { isLogged: false, reachesTested: false, reachesWritten: false };
 
-/** Ends a capture that this program itself began, which it may do at any time but during a write. */
+/** Ends a capture. A program may end its own at any time, except while the flash is being written. */
 const endsOwnCapture: Effect = { isLogged: true, reachesTested: true, reachesWritten: false };
 
 /** Asks how far the writing of the flash is: the one question that does not disturb it. */
@@ -117,7 +117,7 @@ export const EFFECTS: Readonly<Record<keyof Functions, Effect>> = {
   ddStart: changes,
   ddStop: endsOwnCapture,
   ddStatus: asks,
-  // An older library has this in place of `captureMetaSetAuto`. It is logged and guarded as a change.
+  // This stands in for `captureMetaSetAuto`, which an older library lacks, and yet counts as a change.
   captureMetaSet: changes,
 
   mcStart: changes,

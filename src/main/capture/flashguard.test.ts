@@ -30,7 +30,7 @@ test("a unit that hung when it was met is asked anew whether it is being written
   expect(reached).toEqual([]);
 });
 
-test("a unit that somebody else tests or writes is reached by harmless calls alone", () => {
+test("which calls reach a unit that somebody else tests or writes", () => {
   const keys = ["linkStatus", "mcStop", "setFeatures", "dpiSet", "flashErase"] as const;
   const written = 10;
   const functions = {

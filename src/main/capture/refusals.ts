@@ -95,8 +95,8 @@ export async function persist<Answer>(call: () => Answer | Promise<Answer>): Pro
   const isFinal = patience(REFUSED_MS);
   for (;;) {
     const called = call();
-    // Only a promise is waited for: during any other wait, calls made elsewhere would replace the code
-    // that `wasRefused` reads below.
+    // An answer that is there already is not awaited: other calls could be made meanwhile, and would
+    // replace the code that `wasRefused` reads.
     const answer = called instanceof Promise ? await called : called;
     if (answer || !wasRefused() || isFinal(true)) return answer;
     await sleep(AGAIN_MS);
