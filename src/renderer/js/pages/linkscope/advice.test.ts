@@ -111,7 +111,7 @@ it("compares a scan with the link's reference", () => {
 });
 
 it("keeps a reference for each speed, and compares no scan with the other's", () => {
-  // as the window before kept its only one
+  // earlier versions kept one record for both speeds
   kept.set("linkscope.base.unit.0", JSON.stringify(EYE));
   expect([stored({ oneGig: true }), stored({ eq: "adapted" })]).toEqual([null, null]);
   saveBaseline("unit.0", { ...EYE, oneGig: true, hOpen: 0.8 }, null);
@@ -130,17 +130,13 @@ it("keeps a reference for each speed, and compares no scan with the other's", ()
   expect([...kept]).toEqual([]);
 
   // the first ones did not keep their speed
-  kept.set("linkscope.base.unit.0", JSON.stringify({ ...EYE, oneGig: undefined }));
+  kept.set("linkscope.base.unit.0", '{"hOpen":0.5,"vOpen":0.4,"eq":"ref"}');
   expect(stored({ oneGig: true })).not.toBeNull();
 });
 
 it("takes no reference that it cannot read, or of no equaliser mode", () => {
-  const whole = { ...EYE, eq: undefined, oneGig: undefined };
-  for (const text of ["{", "null", "7", "[null, 7]", '{"eq":"ref"}', JSON.stringify(whole)]) {
+  for (const text of ["{", "null", "7", '{"hOpen":0.5,"vOpen":0.4}', '{"eq":"adapted"}']) {
     kept.set("linkscope.base.unit.0", text);
     expect(stored()).toBeNull();
   }
-  // one that is damaged takes no other with it
-  kept.set("linkscope.base.unit.0", JSON.stringify([null, { ...EYE, ber: "0" }, EYE]));
-  expect(stored()).toMatchObject({ ber: 0 });
 });

@@ -11,13 +11,10 @@ type LinkScan = Pick<PortFindings, "link" | "last" | "oneGig">;
 
 const baseKey = (link: string) => `linkscope.base.${link}`;
 
-const isBaseline = (kept: Partial<Baseline> | null): boolean =>
-  [kept?.hOpen, kept?.vOpen, kept?.ber, kept?.at].every(Number.isFinite);
-
 /** Earlier versions kept a single record, which counts as a list of one. */
 function readAll(link: string): Baseline[] {
   try {
-    return [JSON.parse(readStored(baseKey(link)) ?? "[]")].flat().filter(isBaseline);
+    return [JSON.parse(readStored(baseKey(link)) ?? "null")].flat().filter(Boolean);
   } catch {
     return []; // a text that is no record counts as none
   }
