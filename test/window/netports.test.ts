@@ -238,8 +238,10 @@ it("knows the settings of a run that was started here, in another language too, 
   await w.page.click(".phygen button");
   await until(() => asked(/^phyGenStart/).length === 1);
   w.answers.phyGenStats = () => [{ ...generator, running: true }, generator];
-  await w.page.select(".rail-foot select", "de");
   await w.page.waitForSelector(".phygen select:disabled");
+  w.answers.phyGenStats = () => null;
+  await w.page.select(".rail-foot select", "de");
+  expect(await w.page.$(".phygen select:disabled")).not.toBeNull();
   expect(await length()).toBe("64");
   w.answers.phyGenStats = () => [generator, generator];
   await w.page.click(".phygen button"); // Stop

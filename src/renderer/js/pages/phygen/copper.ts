@@ -8,7 +8,7 @@ import { has, OPT } from "../../opts.ts";
 import type { Page, PageContext } from "../../types.ts";
 import { frow, select, switchLine } from "../../ui.ts";
 import { generatorsPage } from "./generators.ts";
-import { chosen, countLine, type PortGenerator } from "./port.ts";
+import { chosen, countLine, type PortGenerator, type Run } from "./port.ts";
 
 const LENGTHS = [
   [64, "64 bytes"],
@@ -26,9 +26,8 @@ const RATE = [
 ] as const;
 
 /** What a port's card leaves to the one that follows it in another language. */
-interface Known {
-  isOurs: boolean;
-  /** How the port's generator was last started from here. */
+interface Known extends Run {
+  /** The settings, once one of them was changed. */
   config: PhyGeneratorConfig | null;
   /** What the port had counted when either generator was last started. */
   base: PortStatistics | null;
@@ -36,8 +35,8 @@ interface Known {
   counts: PortStatistics | null;
 }
 
-const nothing = (): Known => ({ isOurs: false, config: null, base: null, counts: null });
-const knownOf = keptWithUnit((): PerPort<Known> => [nothing(), nothing()]);
+const nothing = { running: null, isOurs: false, config: null, base: null, counts: null };
+const knownOf = keptWithUnit((): PerPort<Known> => [{ ...nothing }, { ...nothing }]);
 
 interface CopperPort extends PortGenerator {
   count(now: PortStatistics): void;
@@ -81,13 +80,17 @@ function copperPort(
   start: (p: PortIndex, config: PhyGeneratorConfig) => Promise<boolean | null>,
 ): CopperPort {
   const { config } = known;
-  const length = select(LENGTHS, config?.LengthBytes ?? 1518, () => {});
-  const duration = select(DURATION, config?.Continuous ?? 1, () => {});
-  const rate = select(RATE, config?.LowRate ?? 0, () => {});
+  const keep = () => {
+    known.config = configOf();
+  };
+  const length = select(LENGTHS, config?.LengthBytes ?? 1518, keep);
+  const duration = select(DURATION, config?.Continuous ?? 1, keep);
+  const rate = select(RATE, config?.LowRate ?? 0, keep);
   const badFcs = switchLine(
     "Generate bad FCS",
     "Every frame goes out with a wrong checksum, so the far end and the tap both count it as an error.",
     config?.BadFcs === 1,
+    keep,
   );
   const received = countLine(
     "Received frames",
@@ -117,6 +120,7 @@ function copperPort(
   });
 
   return {
+    run: known,
     rows: [
       frow(
         "Frame length",
@@ -138,12 +142,7 @@ function copperPort(
       errors.row,
     ],
     settings: [length, duration, rate, badFcs.input],
-    run: known,
-
-    start() {
-      known.config = configOf();
-      return start(p, known.config);
-    },
+    start: () => start(p, configOf()),
 
     forget() {
       known.base = null;

@@ -63,13 +63,13 @@ function singlePairPort(id: number, p: PortIndex): SinglePairPort {
   }
 
   return {
+    run: { running: null, isOurs: false },
     rows: [
       frow("Packets", "How many frames to send before stopping, or Continuous.", packets),
       frow("Length", "Frame length in bytes, 46 to 1500.", length),
       ...counts.map(({ line }) => line.row),
     ],
     settings: [packets, length],
-    run: { isOurs: false },
     start: () => kelvane.phyGenStartT1L(id, p, Number(packets.value), lengthBytes()),
 
     count(now) {
