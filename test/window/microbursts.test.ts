@@ -104,10 +104,7 @@ it("follows a flipped switch at once, and readings from before the flip change n
   ]);
   const checked = () =>
     w.page.$$eval(".detector-bar input", (found) => found.map((input) => input.checked));
-  await w.push(
-    "onSample",
-    reading(0, { at: clock + 1, microburst: [status(true), status(false)] }),
-  );
+  await w.push("onSample", burstSecond());
   expect(await checked()).toEqual([false, false]);
   await w.push(
     "onSample",
@@ -277,6 +274,8 @@ it("reports what was watched, from a page that was never shown", async () => {
   await w.push("onDevices", listing(unit(0)));
   await w.push("onSample", burstSecond({ ifgMin: 12, ifgMax: 99, ifgShort: 1 }));
   await w.push("onSample", burstSecond({ ifgMin: 12, ifgMax: 99, ifgShort: 1 }));
+  const slow = status(true, { windowScale: 8, bytesPerClock: 0.8 }); // an eye scan's, for a moment
+  await w.push("onSample", reading(0, { at: ++clock, microburst: [slow, status(false)] }));
   await w.page.evaluate(`kvReport(true, "html", "/report.html")`);
   const plain = written[0]
     ?.replace(/<img[^>]*>/g, "[chart]")

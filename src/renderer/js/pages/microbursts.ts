@@ -106,9 +106,9 @@ export function createMicrobursts(context: PageContext): Page {
 
   function relabelWindows(): void {
     for (const timeline of timelines) timeline.relabel();
-    durations.relabel();
-    senders.relabel();
-    const scales = [...new Set(ports.map(({ winScale }) => winScale))].sort();
+    durations.count();
+    senders.refreshSenders();
+    const scales = [...new Set(ports.map(({ rate }) => rate.winScale))].sort();
     for (const [k, option] of [...peakWindow.options].entries()) {
       setText(option, scales.map((scale: WindowScale) => windowLabels(scale)[k]).join(" / "));
     }
@@ -149,12 +149,9 @@ export function createMicrobursts(context: PageContext): Page {
       port.watching = watching;
       showCards();
     }
-    port.bpc = bytesPerClock;
-    if (windowScale !== port.winScale) {
-      port.winScale = windowScale;
-      port.clear(); // its bins had another length
-      relabelWindows();
-    }
+    const { winScale } = port.rate;
+    port.rate = { bpc: bytesPerClock, winScale: windowScale };
+    if (windowScale !== winScale) relabelWindows();
     // a reading taken before the unit took the change does not flip the switch back
     if (port.wanted === null || port.wanted === enabled) {
       port.wanted = null;

@@ -1,8 +1,9 @@
 import { expect, it } from "vitest";
 import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
-import { binText } from "./detector.ts";
+import { ONE_GIG, type Rate, TEN_GIG } from "./burstspeed.ts";
+import { binText, type WindowScale } from "./detector.ts";
 import { gapWords } from "./gapwords.ts";
-import { DetectorPort } from "./port.ts";
+import { commonScale, DetectorPort, loadOf } from "./port.ts";
 
 const second = (sequence: number) =>
   ({ sequence, bursts: 2, hist: [2, 0], saturatedClocks: 15_625_000 }) as unknown as SecondSummary;
@@ -19,15 +20,47 @@ it("counts a second once, and draws the seconds of one reading a second apart", 
   expect(times(50, second(6), second(7))).toEqual([49, 50]); // the clock was set back
 });
 
+/** Tells a second whose bursts filled a link of that speed. */
+function fill(port: DetectorPort, now: number, ran: Rate, ...hist: number[]): void {
+  const longestClocks = 1536 * ran.winScale * 2 ** (hist.length - 1);
+  const saturated = { longestClocks, saturatedClocks: 1e6, bytes: 1e6 * ran.bpc, winPeakBytes: [] };
+  port.takeSeconds(now, [{ ...second(now), ...saturated, hist }]);
+}
+
+const named = (port: DetectorPort, scale: WindowScale) =>
+  port
+    .histOn(scale)
+    .flatMap((count, bin) => (count ? [`${binText(bin, scale)}: ${count}`] : []))
+    .join(", ");
+
 it("names the bursts of a slower port beside a faster one by how long they lasted", () => {
   const port = new DetectorPort(1);
-  port.winScale = 8;
-  port.hist = [4, 3, 0, 0, 0, 0, 0, 0, 1, 0, 0, 2];
-  expect(port.histOn(8)).toBe(port.hist);
-  const named = port
-    .histOn(1)
-    .flatMap((count, bin) => (count ? [`${binText(bin, 1)}: ${count}`] : []));
-  expect(named).toEqual(["<105 µs: 4", "<210 µs: 3", "≥13.4 ms: 3"]);
+  port.rate = ONE_GIG;
+  fill(port, 1, ONE_GIG, 4, 3, 0, 0, 0, 0, 0, 0, 1, 0, 0, 2);
+  expect(named(port, 8)).toBe("<105 µs: 4, <210 µs: 3, <26.8 ms: 1, ≥107 ms: 2");
+  expect(named(port, 1)).toBe("<105 µs: 4, <210 µs: 3, ≥13.4 ms: 3");
+});
+
+it("keeps its bursts as long as they were when it changes its speed, also those told late", () => {
+  const port = new DetectorPort(0);
+  port.rate = TEN_GIG;
+  fill(port, 1, TEN_GIG, 5);
+  port.rate = ONE_GIG;
+  fill(port, 2, TEN_GIG, 0, 0, 0, 0, 0, 7);
+  fill(port, 3, ONE_GIG, 6);
+  fill(port, 4, ONE_GIG, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1);
+  expect(named(port, 8)).toBe("<105 µs: 11, <420 µs: 7, <53.7 ms: 1");
+  port.rate = TEN_GIG;
+  fill(port, 5, ONE_GIG, 0, 9);
+  expect(named(port, 1)).toBe("<13 µs: 5, <105 µs: 6, <210 µs: 9, <420 µs: 7, ≥13.4 ms: 1");
+
+  const shared = () => commonScale([port, port]);
+  port.rate = ONE_GIG;
+  expect(shared()).toBe(8);
+  fill(port, 8, TEN_GIG, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1);
+  expect(shared(), "nobody knows how far beyond 13.4 ms it went").toBe(1);
+  port.clear();
+  expect([named(port, 8), shared()]).toEqual(["", 8]);
 });
 
 it("works out the bandwidth from a counter that wraps", () => {
@@ -46,15 +79,15 @@ it("shows no full link while the port becomes slower: a second is older than the
   const port = new DetectorPort(0);
   const [tenth, slowTenth] = [125e6, 12.5e6];
   const seconds = [
-    [tenth, 8],
-    [tenth, 0.8],
-    [tenth / 2, 0.8],
-    [slowTenth, 0.8],
+    [tenth, TEN_GIG],
+    [tenth, ONE_GIG],
+    [tenth / 2, ONE_GIG],
+    [slowTenth, ONE_GIG],
   ] as const;
-  const loads = seconds.map(([wireBytes, bpc], number) => {
-    port.bpc = bpc;
+  const loads = seconds.map(([wireBytes, rate], number) => {
+    port.rate = rate;
     const told = { ...second(number), wireBytes };
-    return port.takeSeconds(number, [told]).map((taken) => port.loadOf(taken.second)[0]);
+    return port.takeSeconds(number, [told]).map((taken) => loadOf(taken)[0]);
   });
   expect(loads).toEqual([[10], [10], [5], [10]]);
 
