@@ -118,6 +118,23 @@ it("follows a flipped switch at once, and readings from before the flip change n
   ]);
 });
 
+it("goes on with what it has when a script has switched the detector off", async () => {
+  await open({ answers: { microburstEnable: (_, _port, on) => ({ microburst: [on, false] }) } });
+  await flip(0);
+  await w.answered();
+  const burstsAfter = async (...clicks: number[]) => {
+    await w.push("onSample", burstSecond());
+    const off = [status(false), status(false)] as never;
+    await w.push("onSample", reading(0, { at: ++clock, microburst: off }));
+    expect(await text(".port-line")).toEqual([]);
+    for (const port of clicks) await flip(port);
+    return /^A\d+/.exec((await text(".port-line"))[0] ?? "")?.[0];
+  };
+  expect(await burstsAfter(0)).toBe("A2");
+  expect(await burstsAfter(0)).toBe("A4");
+  expect(await burstsAfter(0, 0, 0), "switched off here").toBe("A0");
+});
+
 it("says that the seconds it waits for need a newer driver, until there is one", async () => {
   await open({ answers: { microburstEnable: () => ({ microburst: [true, false] }) } });
   await flip(0);

@@ -114,11 +114,12 @@ export function createMicrobursts(context: PageContext): Page {
     }
   }
 
-  /** A port starts from nothing, whichever way its switch was flipped. */
+  /** A port that was switched off here starts from nothing; one that a script switched off goes on. */
   function watch(port: DetectorPort, on: boolean): void {
     port.wanted = on;
     port.watching = on;
-    clearPort(port);
+    if (!on || port.isOff) clearPort(port);
+    port.isOff = !on;
     showCards();
     void kelvane
       .microburstEnable(id, port.index, on)
@@ -145,6 +146,7 @@ export function createMicrobursts(context: PageContext): Page {
   function takeStatus(port: DetectorPort, reading: Reading, status: DetectorStatus): void {
     const { enabled, bytesPerClock, windowScale = 1 } = status;
     const watching = port.wanted ?? enabled;
+    if (watching) port.isOff = false;
     if (watching !== port.watching) {
       port.watching = watching;
       showCards();

@@ -37,6 +37,8 @@ export class DetectorPort {
   /** What the switch was last asked for, until a reading reports the detector in that state. */
   wanted: boolean | null = null;
   watching = false;
+  /** Switched off here, and not watched since. */
+  isOff = false;
   /** Whether the port tells the gaps between its frames; null until its first second. */
   ifgSeen: boolean | null = null;
   rate = TEN_GIG;
