@@ -136,7 +136,6 @@ export function createMicrobursts(context: PageContext): Page {
 
   function clearPort(port: DetectorPort): void {
     port.clear();
-    port.rates = []; // another one may have been chosen to measure against
     timelines[port.index]?.chart.clear();
     gaps[port.index]?.chart.clear();
     senders.clearMarks(port.index);

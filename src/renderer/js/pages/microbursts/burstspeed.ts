@@ -15,20 +15,23 @@ export interface Rate {
 }
 
 export const TEN_GIG: Rate = { bpc: 8, winScale: 1 };
-export const ONE_GIG: Rate = { bpc: 0.8, winScale: 8 };
 
 /**
- * Null for a second without bursts. At 10 Gb/s the longest burst ended within the last bin that counted
- * any; at 1 Gb/s the bins are longer, and it lasted beyond that. In the first and in the last bin a
- * burst may have lasted as long at either speed: there the bytes tell that came while the link was full.
+ * At 10 Gb/s no burst lasts beyond the end of the last bin that counted any; at 1 Gb/s, where the bins
+ * are longer, the longest burst mostly does. Where it doesn't, and in the last bin, which has no end, the
+ * bytes tell: a link of 10 Gb/s would have carried more of them in the time that it was full.
  */
-export function speedOf(second: SecondSummary): Rate | null {
-  const { hist, longestClocks, bytes, saturatedClocks } = second;
+function ranAt1G({ hist, longestClocks, bytes, saturatedClocks }: SecondSummary): boolean {
   const last = hist.findLastIndex((count) => count > 0);
-  if (last < 0) return null;
-  const isSlow =
-    last === 0 || last === BINS - 1
-      ? bytes < (saturatedClocks * TEN_GIG.bpc) / 2
-      : longestClocks >= WINDOW_CLOCKS[0] * 2 ** last;
-  return isSlow ? ONE_GIG : TEN_GIG;
+  const isBeyond = last < BINS - 1 && longestClocks >= WINDOW_CLOCKS[0] * 2 ** last;
+  return isBeyond || bytes < (saturatedClocks * TEN_GIG.bpc) / 2;
+}
+
+/**
+ * Which of the rates that were told last a second was measured against: the fastest for one without
+ * bursts, so that the link never seems fuller than it was.
+ */
+export function rateOf(second: SecondSummary, told: readonly Rate[]): Rate {
+  const isSlow = ranAt1G(second);
+  return told.reduce((one, other) => (other.bpc < one.bpc === isSlow ? other : one));
 }

@@ -5,7 +5,7 @@ import type { DetectorStatus, SecondSummary } from "../../../../core/shared/micr
 import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { isSetBack } from "../../clocksetback.ts";
 import { LAST_TOLD, WIRE_COUNT_WRAPS } from "../../traffic.ts";
-import { type Rate, speedOf, TEN_GIG } from "./burstspeed.ts";
+import { type Rate, rateOf, TEN_GIG } from "./burstspeed.ts";
 import { BINS, type WindowScale } from "./detector.ts";
 
 /** A second that the detector finished, and when it is drawn: seconds since the epoch. */
@@ -42,8 +42,6 @@ export class DetectorPort {
   /** Whether the port tells the gaps between its frames; null until its first second. */
   ifgSeen: boolean | null = null;
   rate = TEN_GIG;
-  /** The same as told with the last seconds, which may have run at the rate before. */
-  rates: readonly Rate[] = [];
 
   /**
    * The bursts since the port was last cleared, by duration: by the bins of 10 Gb/s, and behind them
@@ -56,6 +54,8 @@ export class DetectorPort {
   /** The share of the last second at 100 % of the link, in percent; null until one is told. */
   lastSat: number | null = null;
 
+  /** As told with the last seconds, each of which may have run at the one before. */
+  private rates: readonly Rate[] = [];
   /** The seconds of the last reading that told any. */
   private taken: readonly TimedSecond[] = [];
   private written: number | null = null;
@@ -80,31 +80,23 @@ export class DetectorPort {
    */
   takeSeconds(now: number, seconds: readonly (SecondSummary | null)[]): readonly TimedSecond[] {
     if (isSetBack(this.lastTick, now)) this.lastTick = 0;
-    if (seconds.some((second) => second && second.sequence !== this.lastSeq)) {
-      this.rates = [...this.rates, this.rate].slice(-LAST_TOLD);
-    }
+    const rates = [...this.rates, this.rate].slice(-LAST_TOLD);
     const taken = seconds.flatMap((second, place) => {
       if (!second || second.sequence === this.lastSeq) return [];
       const at = Math.max(this.lastTick + 0.001, now - (seconds.length - 1 - place));
       this.lastTick = at;
       this.lastSeq = second.sequence;
       this.secBursts += second.bursts;
-      const rate = this.rateOf(second);
+      const rate = rateOf(second, rates);
       this.count(second.hist, rate.winScale);
       this.lastSat = (100 * second.saturatedClocks) / CLOCKS_PER_SECOND;
       return [{ at, second, rate }];
     });
-    if (taken.length > 0) this.taken = taken;
+    if (taken.length > 0) {
+      this.taken = taken;
+      this.rates = rates;
+    }
     return taken;
-  }
-
-  /** What a second was measured against. Where no burst tells, the fastest of the last rates counts. */
-  private rateOf(second: SecondSummary): Rate {
-    const { rate, rates } = this;
-    const isSure = rates.length === LAST_TOLD && rates.every(({ bpc }) => bpc === rate.bpc);
-    // older firmware has the same bins at either speed
-    const told = isSure || !second.winPeakBytes ? null : speedOf(second);
-    return told ?? rates.reduce((one, other) => (other.bpc > one.bpc ? other : one), rate);
   }
 
   /** The rate of a second that the last reading told. */
