@@ -2,7 +2,8 @@
 
 import type { CaptureStateReading, Reading } from "../../../../core/shared/reading.ts";
 import { captureFailure, capturesHere, hasFinished } from "../../diskcapture/control.ts";
-import { CaptureProgress, totalOf } from "../../diskcapture/progress.ts";
+import { CaptureProgress } from "../../diskcapture/progress.ts";
+import { totalOf } from "../../diskcapture/unitdrops.ts";
 import { t } from "../../i18n.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
