@@ -44,7 +44,7 @@ interface OwnCapture {
 
 interface Run extends CaptureSpan {
   to: number;
-  /** Since when its last reading tells. */
+  /** Where the part begins that its last reading added. */
   last: number;
   readonly others: boolean;
   readonly where: OwnCapture | null;

@@ -197,10 +197,10 @@ it("trusts a unit that drops nothing while idle: what it tells behind a capture'
     for (let count = 0; count < readings; count++) take(hardware, more);
   };
   /** What a short capture has lost by the reading behind its end. */
-  const lost = (before: number, behind: number, more: Partial<Reading> = {}) => {
+  const lost = (before: number, behind: number) => {
     take(before, { ...RUNS, ...UNTOLD });
     take(before, ENDED);
-    take(behind, more);
+    take(behind, {});
     return progress.lost?.hardware;
   };
   idle(10, 11);
@@ -208,16 +208,27 @@ it("trusts a unit that drops nothing while idle: what it tells behind a capture'
   expect(lost(17, 18), "told with its start").toBe(3);
 
   const memory = { captureState: { kind: "memory" } } as Partial<Reading>;
-  expect(lost(18, 90, memory), "another program's").toBe(0);
+  take(18, { ...RUNS, ...UNTOLD });
+  take(20, ENDED);
+  take(90, memory);
+  expect(progress.lost?.hardware, "another program's right behind it").toBe(2);
   idle(150, 3, memory);
-  idle(160, 3);
+  idle(150, 1);
+  idle(160, 2);
   expect(lost(160, 165), "behind that one").toBe(5);
 
   idle(165, 1);
-  idle(170, 600);
-  expect(lost(170, 175), "seen to drop frames").toBe(0);
+  idle(170, 11);
+  expect(lost(170, 175), "seen to drop frames once").toBe(5);
   idle(175, 1);
-  expect(lost(175, 180), "long ago").toBe(5);
+  idle(180, 600);
+  expect(lost(180, 185), "and again").toBe(0);
+  idle(185, 1);
+  expect(lost(185, 190), "long ago").toBe(5);
+
+  for (const hardware of [190, 190, 190, 190, 3, 8]) take(hardware, RUNS);
+  take(9, ENDED);
+  expect(progress.lost?.hardware, "its counters were cleared").toBe(6);
 });
 
 it("leaves a capture's last loss to it, though another one has begun by then", () => {
@@ -234,6 +245,8 @@ it("leaves a capture's last loss to it, though another one has begun by then", (
   take(507, { ...IDLE, ...ENDED });
   expect(take(900, { ...RUNS, ...UNTOLD }), "in the next one").toEqual([0, true]);
   expect(take(900, { ...IDLE, ...ENDED })).toEqual([0, false]);
+  expect(take(0, { ...IDLE, counters: null }), "a refused answer").toEqual([0, false]);
+  expect(take(904, IDLE)).toEqual([4, true]);
 });
 
 it("measures the write speed between two readings of one capture", () => {

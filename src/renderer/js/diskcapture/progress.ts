@@ -73,8 +73,9 @@ export class CaptureProgress {
     this.status = capture;
     this.running = capture.running;
 
-    // In the reading behind a capture's end, the unit tells what that capture lost last. The next
-    // capture may run by then: these frames are older than it, unless it tells a loss itself.
+    // Right behind the end of a capture, this program's or another's, the unit tells what that one
+    // lost last. The next capture may run by then: these frames are older than it, unless it tells
+    // a loss itself.
     const isBehind = this.hasEnded || !unit.isAlone;
     const isOlder = isBehind && !ownCountOf(captureState);
     this.lostLate = this.hasEnded && isOlder && unit.hasGrown && unit.isTrusted(TRUSTED_AFTER);

@@ -16,7 +16,7 @@ export const NONE: Drops = { hardware: 0, software: 0 };
 
 export const totalOf = ({ hardware, software }: Drops) => hardware + software;
 
-/** For so many idle readings, a unit that has dropped frames while idle is expected to do it again. */
+/** After so many idle readings without a dropped frame, the ones before them are forgotten. */
 const REMEMBERED_FOR = 600;
 
 export class UnitDrops {
@@ -26,8 +26,8 @@ export class UnitDrops {
   private isKnown = false;
   /** Idle readings in a row without a dropped frame. */
   private quiet = 0;
-  /** The unit has dropped frames while idle, and is expected to do it again. */
-  private dropsIdle = false;
+  /** Idle readings that told of dropped frames, as far as they are remembered. */
+  private idleDrops = 0;
   /** Readings since another program was last seen to take frames from the unit. */
   private sinceOthers = Number.POSITIVE_INFINITY;
 
@@ -60,15 +60,20 @@ export class UnitDrops {
     return this.isAlone && this.quiet > 1;
   }
 
-  /** The same for so many idle readings, of a unit that is not known to drop frames while idle. */
+  /**
+   * The unit is taken for one that drops no frames while idle: it has dropped none in so many idle
+   * readings, and before them in one at most. That one may tell of a self test, or of a capture that
+   * no reading saw.
+   */
   isTrusted(readings: number): boolean {
-    return this.isQuiet && !this.dropsIdle && this.quiet >= readings;
+    return this.isAlone && this.quiet >= readings && this.idleDrops < 2;
   }
 
   /** The newest reading was an idle one. */
   learnIdle(): void {
     if (!this.before) return;
     this.quiet = this.hasGrown ? 0 : this.quiet + 1;
-    this.dropsIdle = this.hasGrown || (this.dropsIdle && this.quiet < REMEMBERED_FOR);
+    if (this.hasGrown) this.idleDrops++;
+    else if (this.quiet >= REMEMBERED_FOR) this.idleDrops = 0;
   }
 }
