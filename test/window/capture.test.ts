@@ -544,6 +544,27 @@ it("takes a reading once, though the page gets it again when it is shown", async
   expect([await speed(), await text(".chip.state")]).toEqual([measured, "Capturing"]);
 });
 
+it("goes on counting a capture's lost frames in another language, and anew when the unit is back", async () => {
+  await open();
+  const counters = (dropped: number) => [...Array(15).fill(0), dropped];
+  const take = async (second: number, dropped: number) => {
+    const capture = status({ running: true, bytesWritten: second });
+    const at = Date.now() + second * 1000;
+    await w.push("onSample", reading(1, { at, capture, counters: counters(dropped) }));
+    return text(".capture-status tr:nth-child(3) td");
+  };
+  await take(1, 1000);
+  expect(await take(2, 1340)).toBe("340");
+  await w.page.select(".rail-foot select", "de");
+  expect(await text(".capture-status tr:nth-child(3) td")).toBe("340");
+  expect(await text(".chip.state")).toBe("Zeichnet auf");
+  expect(await take(3, 1345)).toBe("345");
+
+  await w.push("onDevices", listing());
+  await w.push("onDevices", listing(unit(1, { opts: 0x2cf | SLICING })));
+  expect(await take(4, 1400)).toBe("0");
+});
+
 it("says that a capture broke off, whatever page is shown", async () => {
   await open({}, {}, "device");
   const at = Date.now();

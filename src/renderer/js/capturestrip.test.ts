@@ -112,6 +112,23 @@ it("shows an overload to the end of a capture, and no other loss longer than it 
   expect(drawn().at(-1), "a short one after it").toEqual([3, 4, 1]);
 });
 
+it("turns the last second of a capture yellow when the unit tells of its loss only behind the end", () => {
+  const ends = { ...idle, captureEnds: [{ failure: null }] };
+  for (let second = 0; second < 12; second++) feed(second, { ...own(), ...idle });
+  for (const second of [12, 13, 14]) feed(second, own());
+  feed(15, { ...own(), ...ends });
+  feed(16, { ...own(5), ...idle });
+  feed(17, { ...own(5), ...ends }); // one that no reading saw running
+  feed(18, own(9)); // and one right behind it
+  feed(19, own(9));
+  expect(drawn()).toEqual([
+    [11, 14, 1],
+    [14, 15, 2],
+    [16, 17, 2],
+    [17, 19, 1],
+  ]);
+});
+
 it("takes nothing that a capture lost for a loss of another program's, right behind it", () => {
   for (const second of [0, 1, 2]) feed(second, { ...own(), ...idle });
   feed(3, own());

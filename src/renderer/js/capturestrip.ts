@@ -14,11 +14,14 @@ import { CaptureProgress } from "./diskcapture/progress.ts";
 /** How far back the charts reach, and a minute. */
 const KEEP_S = BAND_HI[3] + 60;
 const FILES_EVERY_MS = 5000;
-/** Thousands of files take seconds to list, and computing time that a capture needs: no more than this. */
+/** Listing thousands of files takes computing time that a capture needs. This share of it is the most. */
 const LISTING_SHARE = 1 / 20;
-/** Readings further apart leave a gap. */
+/** Between readings that are further apart, the strip has a gap. */
 const GAP_S = 3;
-/** A dozen units are read in turn: what comes every few seconds may be as late again, up to this. */
+/**
+ * A dozen units are read in turn, each every few seconds. A reading may then take twice as long to
+ * come as the last one did, but no longer than this.
+ */
 const LATEST_S = 30;
 const TOUCHING_S = 0.5;
 
@@ -41,6 +44,8 @@ interface OwnCapture {
 
 interface Run extends CaptureSpan {
   to: number;
+  /** Where the part begins that its last reading added. */
+  last: number;
   readonly others: boolean;
   readonly where: OwnCapture | null;
   /** Which ports reached the capture: 1 port A, 2 port B. */
@@ -94,14 +99,14 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   const { id, at, capture, captureState, captureEnds } = reading;
   if (capture === undefined && captureState === undefined) return;
   const known = logs.get(id);
-  const isOther = !!mac && known?.mac !== mac; // ids go from unit to unit
+  const isOther = !!mac && known?.mac !== mac; // another unit may get the id of one that left
   const log = known && !isOther ? known : newLog(mac);
   logs.set(id, log);
   const before = log.last;
 
   const t = at / 1000;
   if (before && isSetBack(before.t, t)) log.runs = [];
-  // a capture whose status was refused goes on
+  // where the unit refuses to tell, everything goes on as it was
   const inMemory = captureState ? captureState.kind === "memory" : !!before?.others;
   const running = capture ? capture.running : !inMemory && !!before?.running;
   const ended = !!captureEnds?.length;
@@ -109,10 +114,11 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   const others = !mine && inMemory;
   const lostToDisk = log.progress.take(reading, performance.now());
   const drops = others ? (dropsOf(reading) ?? before?.drops ?? null) : null;
-  // what the first reading tells may be long ago
+  // the losses that the first reading tells may be old
   const lost =
     (mine && before !== null && lostToDisk) || (drops !== null && drops > (before?.drops ?? drops));
-  // an overload lasts to the end of a capture, also where that comes right behind a reading
+  // A capture that was overloaded has been so to its end. If it ended right behind a reading, no
+  // count has grown since.
   const isOverloaded = ended && !!before?.running && before.losing > 1;
   const now: Moment = {
     t,
@@ -133,6 +139,7 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   if (now.where) now.where.until = t;
   log.last = now;
   const mask = (now.off[0] ? 0 : 1) + (now.off[1] ? 0 : 2);
+  if (log.progress.lostLate) turnYellow(log);
   if (now.capturing && mask !== 0) record(log, before, now, mask);
   log.drawn.clear();
   const isTurning = now.where !== null && (ended || now.where !== before?.where);
@@ -148,9 +155,23 @@ function record(log: CaptureLog, before: Moment | null, now: Moment, mask: numbe
 
   const run = log.runs.at(-1);
   const same = run?.s === s && run.others === others && run.where === where && run.mask === mask;
-  if (run && same && from - run.to < TOUCHING_S) run.to = t;
-  else log.runs.push({ from, to: t, s, others, where, mask });
+  if (run && same && from - run.to < TOUCHING_S) {
+    run.to = t;
+    run.last = from;
+  } else {
+    log.runs.push({ from, to: t, last: from, s, others, where, mask });
+  }
   while (log.runs[0] && log.runs[0].to < t - KEEP_S) log.runs.shift();
+}
+
+/** Shows the last second as one with lost frames, since the unit tells of them only now. */
+function turnYellow({ runs }: CaptureLog): void {
+  const run = runs.at(-1);
+  if (!run || run.s === STRIP_DROPS) return;
+  const { to, last } = run;
+  if (run.from < last) run.to = last;
+  else runs.pop();
+  runs.push({ ...run, from: last, to, s: STRIP_DROPS });
 }
 
 function dropsOf({ captureState }: Reading): number | null {
@@ -203,7 +224,8 @@ export function captureRuns(id: number, port: number): readonly CaptureSpan[] {
   const known = log.drawn.get(port);
   if (known) return known;
   const bit = port === 0 || port === 1 ? port + 1 : 3;
-  // once for each capture: it may have thousands of runs, and as many files
+  // Looked for once for each capture, and not for each of its runs: there may be thousands of runs,
+  // and as many files.
   const captures = new Set(log.runs.map(({ where }) => where));
   const oldest = new Map(Array.from(captures, (where) => [where, where && oldestOf(where)]));
   const drawn = log.runs
@@ -227,7 +249,7 @@ export function placeOfSpan(id: number, lo: number, hi: number): CapturePlace | 
 function oldestOf({ since, until, folder }: OwnCapture): CaptureFile | null {
   let oldest: CaptureFile | null = null;
   for (const file of folder.files ?? []) {
-    // what was finished before its start is an earlier capture's
+    // a file that was finished before the capture's start is an earlier capture's
     const isOfIt = file.to >= since && file.from >= since - 120 && file.from <= until + 5;
     if (isOfIt && file.from < (oldest?.from ?? Number.POSITIVE_INFINITY)) oldest = file;
   }

@@ -93,7 +93,8 @@ it("tells no less than the capture itself has counted, and nothing of what was l
   expect(lostAfter(2404, own(50, 0), 7600)).toBe(54);
 
   expect(lostAfter(2400, { ...ENDED, ...own(null, null) }, 8000), "no count of its own").toBe(0);
-  expect(lostAfter(2403, own(null, null), 9000)).toBe(3);
+  expect(lostAfter(2403, own(null, null), 9000), "the last one's, told late").toBe(0);
+  expect(lostAfter(2406, own(null, null), 10_000)).toBe(3);
 });
 
 it.each([
@@ -186,6 +187,66 @@ it("tells a loss at the end, unless the unit may drop frames while nobody captur
   expect(take(80, IDLE), "dropped since").toBe(false);
   expect(progress.lost).toEqual({ hardware: 15, software: 0 });
   expect(take(90, ends), "a short one after it").toBe(false);
+});
+
+it("trusts a unit that drops nothing while idle: what it tells behind a capture's end is the capture's", () => {
+  const progress = new CaptureProgress();
+  const take = (hardware: number, more: Partial<Reading>) =>
+    progress.take(reading(hardware, { ...IDLE, ...more }), 0);
+  const idle = (hardware: number, readings: number, more: Partial<Reading> = {}) => {
+    for (let count = 0; count < readings; count++) take(hardware, more);
+  };
+  /** What a short capture has lost by the reading behind its end. */
+  const lost = (before: number, behind: number) => {
+    take(before, { ...RUNS, ...UNTOLD });
+    take(before, ENDED);
+    take(behind, {});
+    return progress.lost?.hardware;
+  };
+  idle(10, 11);
+  expect(lost(10, 15)).toBe(5);
+  expect(lost(17, 18), "told with its start").toBe(3);
+
+  const memory = { captureState: { kind: "memory" } } as Partial<Reading>;
+  take(18, { ...RUNS, ...UNTOLD });
+  take(20, ENDED);
+  take(90, memory);
+  expect(progress.lost?.hardware, "another program's right behind it").toBe(2);
+  idle(150, 3, memory);
+  idle(150, 1);
+  idle(160, 2);
+  expect(lost(160, 165), "behind that one").toBe(5);
+
+  idle(165, 1);
+  idle(170, 11);
+  expect(lost(170, 175), "seen to drop frames once").toBe(5);
+  idle(175, 1);
+  idle(180, 600);
+  expect(lost(180, 185), "and again").toBe(0);
+  idle(185, 1);
+  expect(lost(185, 190), "long ago").toBe(5);
+
+  for (const hardware of [190, 190, 190, 190, 3, 8]) take(hardware, RUNS);
+  take(9, ENDED);
+  expect(progress.lost?.hardware, "its counters were cleared").toBe(6);
+});
+
+it("leaves a capture's last loss to it, though another one has begun by then", () => {
+  const progress = new CaptureProgress();
+  const take = (hardware: number, more: Partial<Reading>) => {
+    progress.take(reading(hardware, more), 0);
+    return [progress.lost?.hardware, progress.lostLate];
+  };
+  for (let count = 0; count < 11; count++) take(10, IDLE);
+  take(10, RUNS);
+  expect(take(10, { ...RUNS, ...ENDED, ...UNTOLD }), "in the same reading").toEqual([0, false]);
+  expect(take(500, { ...RUNS, ...UNTOLD })).toEqual([0, true]);
+  expect(take(507, { ...RUNS, ...own(7, 0) })).toEqual([7, false]);
+  take(507, { ...IDLE, ...ENDED });
+  expect(take(900, { ...RUNS, ...UNTOLD }), "in the next one").toEqual([0, true]);
+  expect(take(900, { ...IDLE, ...ENDED })).toEqual([0, false]);
+  expect(take(0, { ...IDLE, counters: null }), "a refused answer").toEqual([0, false]);
+  expect(take(904, IDLE)).toEqual([4, true]);
 });
 
 it("measures the write speed between two readings of one capture", () => {

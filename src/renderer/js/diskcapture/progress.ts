@@ -1,23 +1,27 @@
 /**
- * Follows a unit's capture to disk through its readings: how fast it writes, what it loses.
+ * Follows a unit's capture to disk through its readings: how fast it writes, and how many frames it
+ * loses. Two counts tell of lost frames, and the greater one holds:
  *
- * Two counts tell of lost frames, each up to a second late. The capture's own starts with it, but
- * not every unit has one. The unit's may know of more, but never starts over: what was dropped
- * before the capture has to be taken off. The greater of both holds.
+ * - The capture's own count begins at 0. Some units have none, and it is gone once the capture ends.
+ * - The unit's count never starts over. What the unit dropped before the capture is taken off.
+ *
+ * Both counts are renewed only once a second. So a reading may tell a loss that is older than the
+ * reading before it: the capture that lost those frames may have ended, and another one begun.
  */
 
-import { DROPPED_SLOT } from "../../../core/shared/counters.ts";
 import type { CaptureStatus, Reading } from "../../../core/shared/reading.ts";
-
-export interface Drops {
-  readonly hardware: number;
-  readonly software: number;
-}
-
-const NONE: Drops = { hardware: 0, software: 0 };
+import { type Drops, NONE, totalOf, UnitDrops } from "./unitdrops.ts";
 
 /** For so many readings, the unit's count may still grow by what it dropped before the capture. */
 const NEW_READINGS = 3;
+
+/**
+ * After so many idle readings without a dropped frame, a unit is trusted to drop none while nobody
+ * captures. Fewer are enough in the reading that tells a capture's end, since the capture ran for a
+ * part of that second.
+ */
+const TRUSTED_AFTER = 10;
+const TRUSTED_AT_END_AFTER = 2;
 
 export class CaptureProgress {
   running = false;
@@ -25,12 +29,16 @@ export class CaptureProgress {
   status: CaptureStatus | null = null;
   /** Frames that this capture lost, or the last one when none runs; null before the first. */
   lost: Drops | null = null;
+  /** The newest reading is the first to tell that an ended capture lost frames in its last second. */
+  lostLate = false;
   /** Bits a second; null until two readings of one capture have come. */
   speed: number | null = null;
 
-  /** The unit's count; null before it was ever told. */
-  private counted: Drops | null = null;
-  /** How much of it is older than the capture, at least and at most. */
+  private readonly unit = new UnitDrops();
+  /**
+   * How much of the unit's count is older than the capture. Frames of which nobody can tell yet
+   * whether the capture lost them are in `olderAtMost`, and not in `olderAtLeast`.
+   */
   private olderAtLeast = NONE;
   private olderAtMost = NONE;
   /** The capture's last reading told more lost frames. */
@@ -39,77 +47,99 @@ export class CaptureProgress {
   private own = 0;
   /** An old driver never tells a capture's own count. */
   private tellsOwn = false;
-  /** Readings since a capture last began or ended. */
+  /** Readings since a capture last began or ended. Those without the unit's count are left out. */
   private readings = Number.POSITIVE_INFINITY;
-  /** Readings in a row in which the unit, idle, had dropped nothing. */
-  private quiet = 0;
+  /** A capture has ended, and the unit has not told its count since. */
+  private hasEnded = false;
   private written: { readonly bytes: number; readonly at: number } | null = null;
 
   /** `now` is in milliseconds, on any clock. Answers whether more frames were lost. */
   take(reading: Reading, now: number): boolean {
-    const { counters, dropped, capture, captureState, captureEnds } = reading;
-    const before = this.counted;
-    if (counters) {
-      const software = dropped ?? before?.software ?? 0;
-      this.counted = { hardware: counters[DROPPED_SLOT] ?? 0, software };
-    }
-    const counted = this.counted ?? NONE;
-    if (!before) this.olderAtLeast = this.olderAtMost = counted;
-    this.tellsOwn ||= !!captureState;
+    const { counters, capture, captureState, captureEnds } = reading;
+    this.lostLate = false;
     if (!capture) return false;
-    // another one may have begun since the last reading, or begun and ended
+    const { unit } = this;
+    unit.take(reading);
+    if (!unit.before) this.olderAtLeast = this.olderAtMost = unit.count;
+    this.tellsOwn ||= !!captureState;
+
+    // Another capture may have begun since the last reading, or begun and ended.
     const ended = !!captureEnds?.length;
     const written = this.status?.bytesWritten ?? 0;
     const isAnother = !this.running || ended || capture.bytesWritten < written;
     const began = capture.running && isAnother;
     const passed = ended && !this.running && !capture.running;
-    // idle, the unit drops nothing: what it has counted since the last reading is a capture's
-    const isQuiet = this.quiet > 1;
+    const beganLast = this.running && this.readings === 1;
     this.status = capture;
     this.running = capture.running;
+
+    // Right behind the end of a capture, this program's or another's, the unit tells what that one
+    // lost last. The next capture may run by then: these frames are older than it, unless it tells
+    // a loss itself.
+    const isBehind = this.hasEnded || !unit.isAlone;
+    const isOlder = isBehind && !ownCountOf(captureState);
+    this.lostLate = this.hasEnded && isOlder && unit.hasGrown && unit.isTrusted(TRUSTED_AFTER);
+    this.hasEnded = ended || (this.hasEnded && !counters);
+
     if (began || passed) {
-      this.olderAtMost = (passed && before) || counted;
-      this.olderAtLeast = (isQuiet && !ended && before) || this.olderAtMost;
+      const before = isBehind ? null : unit.before;
+      this.olderAtMost = (passed && before) || unit.count;
+      this.olderAtLeast = (!ended && unit.isQuiet && before) || this.olderAtMost;
       this.lost = NONE;
       this.isLosing = false;
       this.own = 0;
       this.written = null;
+    } else if (beganLast && isOlder) {
+      this.olderAtLeast = this.olderAtMost = unit.count;
     }
-    this.readings = began || ended ? 1 : this.readings + 1;
+    if (began || ended) this.readings = 1;
+    else if (counters) this.readings++;
     this.measureSpeed(now);
-    if (capture.running) return this.countDrops(captureState, counted);
-    // A unit that also drops frames while nobody captures may have done so since the end: what it
-    // tells then counts only for a capture that was losing frames before.
-    if (ended) return (isQuiet || this.isLosing) && this.countDrops(captureState, counted);
-    // what a capture lost last may be told a reading after its end
-    const hadLost = totalOf(this.lost ?? NONE) > 0;
-    if (this.readings === 2) return isQuiet && hadLost && this.countDrops(captureState, counted);
-    if (before && counters) this.quiet = counted.hardware > before.hardware ? 0 : this.quiet + 1;
+    if (capture.running) return this.countDrops(captureState);
+    if (this.readings <= 2) return this.countLast(ended);
+    if (counters && !isBehind) unit.learnIdle();
     return false;
   }
 
-  private countDrops(state: Reading["captureState"], counted: Drops): boolean {
+  /**
+   * Counts in the reading that tells the capture's end, and in the one behind it. The unit may have
+   * dropped these frames after the end. They count for the capture if the unit is trusted, or else
+   * if the capture was losing frames anyway.
+   */
+  private countLast(ended: boolean): boolean {
+    const { unit } = this;
+    if (unit.isTrusted(ended ? TRUSTED_AT_END_AFTER : TRUSTED_AFTER)) {
+      this.olderAtMost = this.olderAtLeast;
+      return this.countDrops();
+    }
+    const wasLosing = ended ? this.isLosing : unit.isQuiet && totalOf(this.lost ?? NONE) > 0;
+    return wasLosing && this.countDrops();
+  }
+
+  private countDrops(state?: Reading["captureState"]): boolean {
     const isNew = this.running && this.readings <= NEW_READINGS;
-    // the capture's own count comes after its first full second, and may be refused
+    // The capture's own count comes after its first full second, and may be refused.
     if (isNew && this.tellsOwn && !state?.statsValid) return false;
     const own = ownCountOf(state);
     this.own = own ?? this.own;
 
-    // The unit may tell a loss a reading sooner than the capture does: what it has counted last is
-    // taken for older while the capture tells none, and for the capture's with its first loss.
+    // The unit may tell a loss one reading before the capture does. While the capture tells none,
+    // only what the unit told a reading ago is older for certain. Once the capture tells its first
+    // loss, it has lost all frames that were uncertain until then.
+    const { count } = this.unit;
     if (own === 0) {
       if (this.readings > 1) this.olderAtLeast = this.olderAtMost;
-      if (isNew) this.olderAtMost = counted;
+      if (isNew) this.olderAtMost = count;
     } else if (own !== null) {
       this.olderAtMost = this.olderAtLeast;
     }
-    if (counted.hardware < this.olderAtMost.hardware) {
-      // counters cleared on the unit
-      this.olderAtMost = { ...this.olderAtMost, hardware: counted.hardware };
+    if (count.hardware < this.olderAtMost.hardware) {
+      // The unit's counters were cleared.
+      this.olderAtLeast = this.olderAtMost = { ...this.olderAtMost, hardware: count.hardware };
     }
     const older = this.olderAtMost;
-    const software = Math.max(0, counted.software - older.software);
-    const hardware = Math.max(counted.hardware - older.hardware, this.own - software);
+    const software = Math.max(0, count.software - older.software);
+    const hardware = Math.max(count.hardware - older.hardware, this.own - software);
     const before = totalOf(this.lost ?? NONE);
     this.lost = { hardware, software };
     this.isLosing = totalOf(this.lost) > before;
@@ -134,5 +164,3 @@ function ownCountOf(state: Reading["captureState"]): number | null {
   const [a, b] = state.dropped;
   return a === null || b === null ? null : a + b;
 }
-
-export const totalOf = ({ hardware, software }: Drops) => hardware + software;

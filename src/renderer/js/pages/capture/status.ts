@@ -2,8 +2,10 @@
 
 import type { CaptureStateReading, Reading } from "../../../../core/shared/reading.ts";
 import { captureFailure, capturesHere, hasFinished } from "../../diskcapture/control.ts";
-import { CaptureProgress, totalOf } from "../../diskcapture/progress.ts";
+import { CaptureProgress } from "../../diskcapture/progress.ts";
+import { totalOf } from "../../diskcapture/unitdrops.ts";
 import { t } from "../../i18n.ts";
+import { keptWithUnit } from "../../keptwithunit.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
 import { bytesText, grouped } from "../../ui/figures.ts";
@@ -22,11 +24,22 @@ const ROWS = [
 
 const NOTHING_YET = { status: null, speed: null, lost: null };
 
+/** What the readings have told of the unit's captures. */
+interface Told {
+  readonly progress: CaptureProgress;
+  captureState: CaptureStateReading | null;
+  /** The time of the last reading that was taken. */
+  takenAt: number;
+}
+
+const toldOf = keptWithUnit(
+  (): Told => ({ progress: new CaptureProgress(), captureState: null, takenAt: 0 }),
+);
+
 export function createStatus(context: PageContext, signal: PageSignal) {
   const id = context.deviceId();
-  const progress = new CaptureProgress();
-  let captureState: CaptureStateReading | null = null;
-  let takenAt = 0;
+  const told = toldOf(context);
+  const { progress } = told;
 
   const state = chip("Idle", "muted");
   state.classList.add("state");
@@ -70,10 +83,11 @@ export function createStatus(context: PageContext, signal: PageSignal) {
     const device = context.device();
     return device && captureFailure(device);
   };
-  const other = () => (captureState?.kind === "memory" && !running() ? captureState : null);
+  const other = () =>
+    told.captureState?.kind === "memory" && !running() ? told.captureState : null;
 
   function paint(): void {
-    const isElsewhere = other() !== null || captureState?.mirrored === true;
+    const isElsewhere = other() !== null || told.captureState?.mirrored === true;
     signal.busy = running() || isElsewhere;
     if (!root.isConnected) return;
     if (running()) setChip(state, "Capturing", "ok");
@@ -101,9 +115,9 @@ export function createStatus(context: PageContext, signal: PageSignal) {
     paint,
 
     take(reading: Reading): void {
-      if (reading.at === takenAt) return; // a page that is shown gets the newest one again
-      takenAt = reading.at;
-      if (reading.captureState) captureState = reading.captureState;
+      if (reading.at === told.takenAt) return; // a page that is shown gets the newest one again
+      told.takenAt = reading.at;
+      if (reading.captureState) told.captureState = reading.captureState;
       if (progress.take(reading, performance.now())) {
         alertTo("frames dropped during this capture");
       }
