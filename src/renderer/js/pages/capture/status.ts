@@ -5,7 +5,7 @@ import { captureFailure, capturesHere, hasFinished } from "../../diskcapture/con
 import { CaptureProgress } from "../../diskcapture/progress.ts";
 import { totalOf } from "../../diskcapture/unitdrops.ts";
 import { t } from "../../i18n.ts";
-import { keptWithUnit } from "../../keptwithunit.ts";
+import { perUnit } from "../../perunit.ts";
 import { type FactsBlock, facts } from "../../report/blocks.ts";
 import type { PageContext, PageSignal } from "../../types.ts";
 import { bytesText, grouped } from "../../ui/figures.ts";
@@ -32,7 +32,7 @@ interface Told {
   takenAt: number;
 }
 
-const toldOf = keptWithUnit(
+const toldOf = perUnit(
   (): Told => ({ progress: new CaptureProgress(), captureState: null, takenAt: 0 }),
 );
 

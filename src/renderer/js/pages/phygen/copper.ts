@@ -3,8 +3,8 @@
 import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { PhyGeneratorConfig, PortStatistics } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
-import { keptWithUnit } from "../../keptwithunit.ts";
 import { has, OPT } from "../../opts.ts";
+import { perUnit } from "../../perunit.ts";
 import type { Page, PageContext } from "../../types.ts";
 import { frow, select, switchLine } from "../../ui.ts";
 import { generatorsPage } from "./generators.ts";
@@ -36,7 +36,7 @@ interface Known extends Run {
 }
 
 const nothing = { running: null, isOurs: false, config: null, base: null, counts: null };
-const knownOf = keptWithUnit((): PerPort<Known> => [{ ...nothing }, { ...nothing }]);
+const knownOf = perUnit((): PerPort<Known> => [{ ...nothing }, { ...nothing }]);
 
 interface CopperPort extends PortGenerator {
   count(now: PortStatistics): void;
