@@ -65,8 +65,8 @@ void eachSum(SecondFigures& now, const SecondFigures& before, const Visit& visit
   }
 }
 
-// Whether the port ran at 1 Gb/s in a finished second. A change of speed takes the link down for as
-// long, so that no second has frames of two speeds.
+// Whether the port ran at 1 Gb/s in a finished second. A change of speed takes the link down for a
+// second or more, so that no second has frames of two speeds.
 bool ranAt1G(Unit& unit, int port, uint64_t number) {
   Span spans[linkHistory];
   const uint64_t from = momentOf(unit, number * second);

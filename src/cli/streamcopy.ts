@@ -17,8 +17,8 @@ export interface Stream {
   /** How many of the bytes can be written; the others wait for more, and are dropped at the end. */
   whole?(bytes: Buffer): number;
   /**
-   * Told what each read brings that begins when the time is over: how the frames of the file's time
-   * stand. Without it they are all there by then.
+   * Called after each read that begins when the time is over, with what it brought. Answers whether all
+   * frames of that time are there. Without this function, they are.
    */
   rest?(piece: Buffer): Rest;
   /**

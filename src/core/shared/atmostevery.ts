@@ -1,6 +1,6 @@
 /**
- * For what may happen only so often. Each call is about to do it, and is told how many milliseconds it
- * has to wait so that as much time as given lies between it and the last one.
+ * Spaces out something that may happen only once in `ms` milliseconds. Whoever is about to do it calls
+ * the function that this makes, which answers how many milliseconds to wait first.
  */
 export function atMostEvery(ms: number): () => number {
   let last = Number.NEGATIVE_INFINITY;

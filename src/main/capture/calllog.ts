@@ -16,7 +16,7 @@ export function unlogged<Answer>(work: () => Answer): Answer {
   }
 }
 
-/** Puts the logging form of every function that is logged in its place. */
+/** Replaces each function whose calls are logged with a form that logs them. */
 export function installCallLog(functions: Functions): void {
   const entries = functions as Record<string, Native<unknown[]> | undefined>;
   for (const [key, effect] of Object.entries(EFFECTS)) {

@@ -376,8 +376,8 @@ export function lookAtCalls(look: () => void): void {
 }
 
 /**
- * The last call: its code, which tells why a wrapper came back with nothing, for how many ms it kept this
- * thread, and the unit it went to. There is no code when the library lacks the function.
+ * The last call: its code, for how many ms it kept this thread, and the unit it went to. The code tells
+ * why a wrapper came back with nothing. There is none when the library lacks the function.
  */
 export const last: { code?: unknown; ms: number; unit?: unknown } = { ms: 0 };
 

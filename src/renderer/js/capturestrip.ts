@@ -14,7 +14,7 @@ import { CaptureProgress } from "./diskcapture/progress.ts";
 /** How far back the charts reach, and a minute. */
 const KEEP_S = BAND_HI[3] + 60;
 const FILES_EVERY_MS = 5000;
-/** Listing thousands of files takes computing time that a capture needs. This share of it is the most. */
+/** Listing thousands of files takes computing time that a capture needs: it gets this share at most. */
 const LISTING_SHARE = 1 / 20;
 /** Between readings that are further apart, the strip has a gap. */
 const GAP_S = 3;
@@ -45,7 +45,7 @@ interface OwnCapture {
 interface Run extends CaptureSpan {
   to: number;
   /** Where the part begins that its last reading added. */
-  last: number;
+  lastFrom: number;
   readonly others: boolean;
   readonly where: OwnCapture | null;
   /** Which ports reached the capture: 1 port A, 2 port B. */
@@ -157,9 +157,9 @@ function record(log: CaptureLog, before: Moment | null, now: Moment, mask: numbe
   const same = run?.s === s && run.others === others && run.where === where && run.mask === mask;
   if (run && same && from - run.to < TOUCHING_S) {
     run.to = t;
-    run.last = from;
+    run.lastFrom = from;
   } else {
-    log.runs.push({ from, to: t, last: from, s, others, where, mask });
+    log.runs.push({ from, to: t, lastFrom: from, s, others, where, mask });
   }
   while (log.runs[0] && log.runs[0].to < t - KEEP_S) log.runs.shift();
 }
@@ -168,10 +168,10 @@ function record(log: CaptureLog, before: Moment | null, now: Moment, mask: numbe
 function turnYellow({ runs }: CaptureLog): void {
   const run = runs.at(-1);
   if (!run || run.s === STRIP_DROPS) return;
-  const { to, last } = run;
-  if (run.from < last) run.to = last;
+  const { to, lastFrom } = run;
+  if (run.from < lastFrom) run.to = lastFrom;
   else runs.pop();
-  runs.push({ ...run, from: last, to, s: STRIP_DROPS });
+  runs.push({ ...run, from: lastFrom, to, s: STRIP_DROPS });
 }
 
 function dropsOf({ captureState }: Reading): number | null {
@@ -224,8 +224,8 @@ export function captureRuns(id: number, port: number): readonly CaptureSpan[] {
   const known = log.drawn.get(port);
   if (known) return known;
   const bit = port === 0 || port === 1 ? port + 1 : 3;
-  // Looked for once for each capture, and not for each of its runs: there may be thousands of runs,
-  // and as many files.
+  // The oldest file is looked for once for each capture, and not for each of its runs: there may be
+  // thousands of runs, and as many files.
   const captures = new Set(log.runs.map(({ where }) => where));
   const oldest = new Map(Array.from(captures, (where) => [where, where && oldestOf(where)]));
   const drawn = log.runs

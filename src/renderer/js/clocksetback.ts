@@ -1,4 +1,4 @@
-/** Seconds. Below it a time that goes back is a late one. */
+/** A time that goes back by no more than this, in seconds, was only told late. */
 const LATE_S = 10;
 
 /**

@@ -1,7 +1,7 @@
 /**
- * Keeps what a page has found out about its unit, and no later reading tells again. A change of language
- * makes all pages anew; these things outlast it, since they hang on the unit's record, which stays the
- * same for as long as the unit is listed.
+ * Keeps what a page knows of its unit and could not find out again. A change of language makes all
+ * pages anew. So these things belong to the unit's record, which stays the same for as long as the
+ * unit is listed.
  */
 
 import type { DeviceRecord, PageContext } from "./types.ts";

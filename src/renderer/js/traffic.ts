@@ -122,7 +122,10 @@ export class Traffic {
   }
 }
 
-/** The detectors' clock goes by the port that told more seconds: the other one's count lacks some. */
+/**
+ * Whether the other port told more seconds. The time of the detectors' counts goes by that port, so this
+ * one's count lacks some of it.
+ */
 const isBehind = ({ summaries }: Reading, port: PortIndex): boolean =>
   !!summaries?.some((seconds) => seconds.length > summaries[port].length);
 

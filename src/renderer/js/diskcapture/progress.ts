@@ -3,7 +3,7 @@
  * loses. Two counts tell of lost frames, and the greater one holds:
  *
  * - The capture's own count begins at 0. Some units have none, and it is gone once the capture ends.
- * - The unit's count never starts over. What the unit dropped before the capture is taken off.
+ * - The unit's count goes on from one capture to the next. What it held before this one is taken off.
  *
  * Both counts are renewed only once a second. So a reading may tell a loss that is older than the
  * reading before it: the capture that lost those frames may have ended, and another one begun.
@@ -102,9 +102,9 @@ export class CaptureProgress {
   }
 
   /**
-   * Counts in the reading that tells the capture's end, and in the one behind it. The unit may have
-   * dropped these frames after the end. They count for the capture if the unit is trusted, or else
-   * if the capture was losing frames anyway.
+   * Counts the frames that the unit tells with the capture's end, and one reading later. It may have
+   * dropped them after the end. They count for the capture if the unit is trusted, or else if the
+   * capture was losing frames anyway.
    */
   private countLast(ended: boolean): boolean {
     const { unit } = this;

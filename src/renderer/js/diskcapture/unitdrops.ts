@@ -16,7 +16,7 @@ export const NONE: Drops = { hardware: 0, software: 0 };
 
 export const totalOf = ({ hardware, software }: Drops) => hardware + software;
 
-/** After so many idle readings without a dropped frame, the ones before them are forgotten. */
+/** After so many idle readings without a dropped frame, the unit's earlier idle drops are forgotten. */
 const REMEMBERED_FOR = 600;
 
 export class UnitDrops {
@@ -69,7 +69,7 @@ export class UnitDrops {
     return this.isAlone && this.quiet >= readings && this.idleDrops < 2;
   }
 
-  /** The newest reading was an idle one. */
+  /** Learns from the newest reading, an idle one, whether the unit drops frames while nobody captures. */
   learnIdle(): void {
     if (!this.before) return;
     this.quiet = this.hasGrown ? 0 : this.quiet + 1;

@@ -114,12 +114,12 @@ export function createMicrobursts(context: PageContext): Page {
     }
   }
 
-  /** A port that was switched off here starts from nothing; one that a script switched off goes on. */
+  /** A port starts from nothing if it was switched off here, and goes on if a script had done so. */
   function watch(port: DetectorPort, on: boolean): void {
     port.wanted = on;
     port.watching = on;
-    if (!on || port.isOff) clearPort(port);
-    port.isOff = !on;
+    if (!on || port.isOffByClick) clearPort(port);
+    port.isOffByClick = !on;
     showCards();
     void kelvane
       .microburstEnable(id, port.index, on)
@@ -145,7 +145,7 @@ export function createMicrobursts(context: PageContext): Page {
   function takeStatus(port: DetectorPort, reading: Reading, status: DetectorStatus): void {
     const { enabled, bytesPerClock, windowScale = 1 } = status;
     const watching = port.wanted ?? enabled;
-    if (watching) port.isOff = false;
+    if (watching) port.isOffByClick = false;
     if (watching !== port.watching) {
       port.watching = watching;
       showCards();

@@ -9,7 +9,7 @@ import { createPortCard, untested } from "./copperport.ts";
 const WORDS =
   "Distance resolution is about 3 m; faults in the first few metres read as 0 m. For an accurate distance, unplug the far end of the cable. A test takes up to about 30 seconds, during which the device cannot read its PHYs: a gigabit link keeps running, a 10/100 link drops and comes back, and an inline tap cannot react to a link event meanwhile. The unit also runs this test by itself - in SPAN mode on a gigabit link only, once per link-up and at most every five minutes per port, never while the generator or the EEE diagnostic holds the PHYs.";
 
-/** The page may be made anew while a test is under way: its end is told all the same. */
+/** If the page is made anew while a test is under way, the new one still shows the test's result. */
 const testsOf = perUnit(() => {
   const signal: PageSignal = { busy: false, alert: false, good: false };
   return { signal, ports: [untested(), untested()] as const };

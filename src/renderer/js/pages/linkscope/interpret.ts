@@ -85,10 +85,10 @@ export function showInterpretation(port: PortFindings, view: FindingsView): void
   setText(view.fixes, lines.length ? [t("Recommendations:"), ...lines].join("\n") : nothing);
 }
 
-/** The reference button offers what the link lacks. */
+/** The button removes the link's reference, or makes one where there is none. */
 export function refreshBaseBtn(port: PortFindings, { baseBtn, baseLine }: FindingsView): void {
   const base = loadBaseline(port);
-  if (base && !port.last) setText(baseLine, ""); // it may still say that there is none
+  if (base && !port.last) setText(baseLine, ""); // the line may still say that there is no reference
   setText(baseBtn, t(base ? "Remove reference" : "Set as reference"));
   baseBtn.disabled = !base && !port.last;
 }

@@ -32,7 +32,7 @@ function compares({ oneGig, eq }: Baseline, { last, ...port }: LinkScan): boolea
   return last ? oneGig === last.oneGig && eq === last.eq : oneGig === port.oneGig;
 }
 
-/** The new reference takes the place of the link's last one at the same speed. */
+/** The new reference replaces the one of the same speed, and an old one that did not keep its speed. */
 export function saveBaseline(link: string, m: EyeAnalysis, fit: JitterFit | null): void {
   const { hOpen, vOpen, ber, floor, at, eq, oneGig } = m;
   const jitter = fit && { dj: fit.dj, rj: fit.rj, tj: fit.tj, pe: fit.pe };

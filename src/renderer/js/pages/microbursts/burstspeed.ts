@@ -1,6 +1,6 @@
 /**
- * The speed that a finished second ran at. It is told up to two seconds late, and the port may have
- * changed its speed by then.
+ * Finds out at which speed a port ran in a finished second. The unit tells of a second up to two
+ * seconds late, and the port may have changed its speed by then.
  */
 
 import { WINDOW_CLOCKS } from "../../../../core/shared/detectorclock.ts";
@@ -9,7 +9,7 @@ import { BINS, type WindowScale } from "./detector.ts";
 
 /** What a detector measures against. */
 export interface Rate {
-  /** Bytes that the link carries in a clock. */
+  /** Bytes that a full link carries in a clock. */
   readonly bpc: number;
   readonly winScale: WindowScale;
 }
@@ -17,9 +17,9 @@ export interface Rate {
 export const TEN_GIG: Rate = { bpc: 8, winScale: 1 };
 
 /**
- * At 10 Gb/s no burst lasts beyond the end of the last bin that counted any; at 1 Gb/s, where the bins
- * are longer, the longest burst mostly does. Where it doesn't, and in the last bin, which has no end, the
- * bytes tell: a link of 10 Gb/s would have carried more of them in the time that it was full.
+ * At 1 Gb/s the bins hold bursts that are eight times longer, so the longest one mostly lasted longer
+ * than its bin allows at 10 Gb/s. Where it did not, or is in the last bin, which has no end, the
+ * bytes tell: in the time that the link was full, 10 Gb/s would have carried more of them.
  */
 function ranAt1G({ hist, longestClocks, bytes, saturatedClocks }: SecondSummary): boolean {
   const last = hist.findLastIndex((count) => count > 0);
@@ -28,8 +28,9 @@ function ranAt1G({ hist, longestClocks, bytes, saturatedClocks }: SecondSummary)
 }
 
 /**
- * Which of the rates that were told last a second was measured against: the fastest for one without
- * bursts, so that the link never seems fuller than it was.
+ * Chooses from the rates that were told last the one that the second was measured against. A second
+ * without bursts does not show it and gets the fastest, since a slower one could make the link seem
+ * fuller than it was.
  */
 export function rateOf(second: SecondSummary, told: readonly Rate[]): Rate {
   const isSlow = ranAt1G(second);

@@ -26,7 +26,7 @@ export function createDurations(ports: Ports) {
     return { root, text };
   });
 
-  /** One axis for both ports. */
+  /** Draws the bursts of both ports on one axis. */
   function count(): void {
     const scale = commonScale(ports);
     const bins = Array.from({ length: BINS }, (_, bin) => binText(bin, scale));

@@ -6,7 +6,7 @@ import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import type { SenderEvent, SenderSum } from "./fold.ts";
 
-/** Of one second, or of many. */
+/** What a sender did in one second, or in many. */
 type Figures = SenderEvent | SenderSum;
 
 const rowOf = (of: Figures): SenderRow => ("entry" in of ? of.entry : of);
@@ -32,7 +32,7 @@ export const longestBurst = ({ bursts, satMax, maxLoadClocks, clocksSum }: Sende
 export const burstTime = (of: Figures): number =>
   clocksToUs("entry" in of ? longestBurst(of.entry) : of.durMax);
 
-/** What the link carries in the time of the second's bursts, in bytes. */
+/** What a full link carries in the time of the second's bursts, in bytes. */
 export const roomOf = ({ entry, rate }: SenderEvent): number => entry.clocksSum * rate.bpc;
 
 const loadOf = (bytes: number, room: number) =>

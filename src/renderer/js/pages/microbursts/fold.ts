@@ -25,7 +25,7 @@ export interface SenderEvent {
 export interface SenderSum extends SenderRow {
   /** The longest burst, in clocks. */
   durMax: number;
-  /** What the link carries in the time of all bursts, in bytes. */
+  /** What a full link carries in the time of all bursts, in bytes. */
   room: number;
   /** The hardest-pushing burst, in percent of the link. */
   load: number;

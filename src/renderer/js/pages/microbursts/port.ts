@@ -18,7 +18,10 @@ export interface TimedSecond {
 /** In percent of the link: the bandwidth, and the peak over each window. */
 export type Load = [bandwidth: number, ...peaks: number[]];
 
-/** Each bin ends at twice the duration of the one before: eight times longer are three further. */
+/**
+ * Each bin ends at twice the duration of the one before. The bins of 1 Gb/s last eight times longer, so
+ * the first of them is the fourth of 10 Gb/s.
+ */
 const BINS_TO_1G = 3;
 const firstBin = (scale: WindowScale) => (scale === 8 ? BINS_TO_1G : 0);
 
@@ -37,15 +40,15 @@ export class DetectorPort {
   /** What the switch was last asked for, until a reading reports the detector in that state. */
   wanted: boolean | null = null;
   watching = false;
-  /** Switched off here, and not watched since. */
-  isOff = false;
+  /** The user switched the detector off on this page, and it has not run since. */
+  isOffByClick = false;
   /** Whether the port tells the gaps between its frames; null until its first second. */
   ifgSeen: boolean | null = null;
   rate = TEN_GIG;
 
   /**
-   * The bursts since the port was last cleared, by duration: by the bins of 10 Gb/s, and behind them
-   * by the three that only 1 Gb/s tells apart.
+   * The bursts since the port was last cleared, by duration: in the bins of 10 Gb/s, and behind them
+   * in the three longer ones that only 1 Gb/s has.
    */
   hist: number[] = [];
   /** Whether some of them are in the last bin of 10 Gb/s, which has no end. */
@@ -54,7 +57,7 @@ export class DetectorPort {
   /** The share of the last second at 100 % of the link, in percent; null until one is told. */
   lastSat: number | null = null;
 
-  /** As told with the last seconds, each of which may have run at the one before. */
+  /** The rates told with the last seconds. A second is told late, and may have run at an earlier one. */
   private rates: readonly Rate[] = [];
   /** The seconds of the last reading that told any. */
   private taken: readonly TimedSecond[] = [];
@@ -148,8 +151,8 @@ export class DetectorPort {
 export type Ports = readonly [DetectorPort, DetectorPort];
 
 /**
- * The scale that names durations of both ports: the finer of theirs. A burst that has no end by the bins
- * of 10 Gb/s has no place among the longer ones.
+ * The scale that names durations of both ports: the finer of theirs. A burst in the last bin of 10 Gb/s
+ * also calls for the finer one, since nobody knows in which bin of 1 Gb/s it belongs.
  */
 export const commonScale = (ports: Ports): WindowScale =>
   ports.every(({ rate, hasEndless }) => rate.winScale === 8 && !hasEndless) ? 8 : 1;

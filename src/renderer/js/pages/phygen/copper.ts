@@ -25,7 +25,7 @@ const RATE = [
   [1, "Low rate (8192 ns gap)"],
 ] as const;
 
-/** What a port's card leaves to the one that follows it in another language. */
+/** What a port's card knows. It is kept when a change of language makes the card anew. */
 interface Known extends Run {
   /** The settings, once one of them was changed. */
   config: PhyGeneratorConfig | null;
@@ -40,7 +40,7 @@ const knownOf = perUnit((): PerPort<Known> => [{ ...nothing }, { ...nothing }]);
 
 interface CopperPort extends PortGenerator {
   count(now: PortStatistics): void;
-  /** The counts begin anew with what the port has by then. */
+  /** Has the next call of `count` begin the counts at 0. */
   forget(): void;
 }
 
@@ -55,7 +55,7 @@ export function copperGenerators(context: PageContext): Page {
     }
   }
 
-  /** What is sent at once is counted, too: the counts begin anew before the run. */
+  /** The counts begin anew before the run, so that its first frames are counted, too. */
   async function start(p: PortIndex, config: PhyGeneratorConfig): Promise<boolean | null> {
     for (const port of ports) port.forget();
     await count();

@@ -50,14 +50,14 @@ export function generatorsPage(
   paint();
 
   async function start({ line, start }: PortCard): Promise<void> {
-    const features = await kelvane.featuresGet(id); // the last reading may be from before
+    const features = await kelvane.featuresGet(id); // the tap may be inline since the last reading
     if (!features) return line.failed("The device did not answer.");
     inline = features.InlineMode === 1;
     paint();
     if (!inline) line.answered((await start()) === true);
   }
 
-  /** A second click means the first one. */
+  /** The ports that are being started or stopped. Until that is done, more clicks do nothing. */
   const turning = new Set<PortCard>();
 
   async function toggleRun(p: number): Promise<void> {

@@ -38,7 +38,7 @@ export function createPortCard(
   const state = chip("idle");
   const button = el("button", { type: "button", text: "Start", onclick: onRun });
   const { run } = generator;
-  /** Puts back what the settings held before a run that began elsewhere, or before the window. */
+  /** Put back what the settings held. These are shown empty during a run that was not started here. */
   let refill: (() => void)[] = [];
 
   /** The PHY does not tell how its generator was started. */
@@ -84,7 +84,7 @@ export function createPortCard(
   };
 }
 
-/** Shows no setting in the control; the answer shows again what it held. */
+/** Shows the control empty. The function that this returns shows again what the control held. */
 function empty(control: HTMLInputElement | HTMLSelectElement): () => void {
   if (control instanceof HTMLInputElement && control.type === "checkbox") {
     control.indeterminate = true;

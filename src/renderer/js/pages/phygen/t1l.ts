@@ -54,7 +54,7 @@ function singlePairPort(id: number, p: PortIndex): SinglePairPort {
   const counts = COUNTS.map(([key, label]) => ({ key, label, line: countLine(label) }));
   let told = false;
 
-  /** What is started is what the entry then shows. */
+  /** Corrects the entry, too, so that it shows the length that is sent. */
   function lengthBytes(): number {
     const typed = Number.parseInt(length.value, 10);
     const bytes = Math.min(LONGEST, Math.max(SHORTEST, Number.isNaN(typed) ? LONGEST : typed));
