@@ -258,7 +258,7 @@ void writeDetectorBlock(Unit& unit, int port, uint64_t number, Bytes& out) {
   uint32_t burstNumber = unit.detector.port[port].burstsBefore[number % detectorDepth];
   uint32_t missed = figures.bursts - uint32_t(figures.recorded.size());
   for (const BurstFigures& burst : figures.recorded) {
-    burstOf(pipe, burst, ++burstNumber, missed, measures1G(unit, port)).into(block);
+    burstOf(pipe, burst, ++burstNumber, missed, finished.oneGig).into(block);
     missed = 0;
   }
   block.endOptions();

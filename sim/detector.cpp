@@ -57,7 +57,7 @@ uint64_t nextEvents(Unit& unit, int port) {
   return std::max(unit.detector.port[port].eventsTo + 1, newestSecond(unit) - (detectorDepth - 1));
 }
 
-void fillSummary(Unit& unit, int port, const DetectorSecond& second,
+void fillSummary(const Unit& unit, const DetectorSecond& second,
                  KelvaneApiMicroburstSummary& out) {
   const SecondFigures& figures = second.figures;
   out.sequence = second.sequence;
@@ -70,7 +70,7 @@ void fillSummary(Unit& unit, int port, const DetectorSecond& second,
   out.wireBytes = figures.wireBytes;
   std::copy_n(figures.histogram, durationBins, out.durationHistogram);
   out.saturatedPercent = 100.0 * figures.saturatedClocks / clocksASecond;
-  out.linkLoadPercent = 100.0 * figures.wireBytes / (clocksASecond * bytesPerClock(unit, port));
+  out.linkLoadPercent = 100.0 * figures.wireBytes / (clocksASecond * bytesPerClock(second.oneGig));
   if (has(unit, Feature::WindowPeaks)) std::copy_n(figures.windowPeaks, 3, out.windowPeakBytes);
   if (!has(unit, Feature::GapFigures)) {
     out.ifgMinBytes = gapsUnmeasured;
@@ -104,14 +104,15 @@ bool detectorSaw(const Unit& unit, int port, uint64_t number) {
 DetectorSecond detectorSecond(Unit& unit, int port, uint64_t number) {
   const DetectorPort& detector = unit.detector.port[port];
   const uint32_t sequence = uint32_t(number - detector.since);
+  const bool oneGig = measured1G(unit, port, number);
   if (!detector.order[0] || number < detector.orderedFrom) {
-    return {sequence, figuresOf(unit, port, number)};
+    return {sequence, oneGig, figuresOf(unit, port, number)};
   }
   SecondOrder order;
   parseSecond(detector.order, order);
   const uint64_t first = std::max(detector.orderedFrom, detector.since + 1);
   if (order.sequence) order.sequence += uint32_t(number - first);
-  return {order.sequence ? order.sequence : sequence, order.figures};
+  return {order.sequence ? order.sequence : sequence, oneGig, order.figures};
 }
 
 void countBursts(Unit& unit, int port) {
@@ -121,9 +122,10 @@ void countBursts(Unit& unit, int port) {
   for (uint64_t number = nextEvents(unit, port); number <= newest; ++number) {
     detector.burstsBefore[number % detectorDepth] = detector.bursts;
     uint64_t lastEnd = 0;
-    for (const BurstFigures& burst : detectorSecond(unit, port, number).figures.recorded) {
+    const DetectorSecond finished = detectorSecond(unit, port, number);
+    for (const BurstFigures& burst : finished.figures.recorded) {
       ++detector.bursts;
-      KelvaneApiMicroburstEvent event = eventOf(port, burst, measures1G(unit, port));
+      KelvaneApiMicroburstEvent event = eventOf(port, burst, finished.oneGig);
       if (lastEnd && burst.startedAt - lastEnd < mergeWithin) {
         KelvaneApiMicroburstEvent& before = detector.events[detector.written % detectorDepth];
         ++before.merged;
@@ -253,7 +255,7 @@ int32_t KelvaneAPIMicroburstGetStatus(uintptr_t handle, uint32_t port,
     out->enabled = detectorIsOn(unit, side);
     out->link1g = measures1G(unit, side);
     out->sequence = detector.written;
-    out->linkBytesPerClock = bytesPerClock(unit, side);
+    out->linkBytesPerClock = bytesPerClock(out->link1g);
     const Tally arrived = portCounts(unit, side).arrived;
     out->wireBytes = uint32_t(arrived.bytes + 20 * arrived.frames());
     const uint64_t newest = newestSecond(unit);
@@ -293,7 +295,7 @@ int32_t KelvaneAPIMicroburstGetSummary(uintptr_t handle, uint32_t port,
     finished.figures.gapMin = noGap;
     if (detectorSaw(unit, side, newest)) finished = detectorSecond(unit, side, newest);
     *out = {};
-    fillSummary(unit, side, finished, *out);
+    fillSummary(unit, finished, *out);
     return Success;
   });
 }

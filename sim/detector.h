@@ -34,6 +34,7 @@ void restartDetectors(Unit& unit);
 // A finished second of a detector as it tells it.
 struct DetectorSecond {
   uint32_t sequence;
+  bool oneGig;  // the rate that it was measured against
   SecondFigures figures;
 };
 bool detectorIsOn(const Unit& unit, int port);

@@ -43,6 +43,22 @@ test("the laboratory's two bursts read to the digit, and their senders are named
   expect(capture.microburstStatus(tap, 1)?.enabled).toBe(false);
 });
 
+test("a second is measured at the speed that it ran at", async () => {
+  const tap = handleOf("tap");
+  const newest = () => capture.microburstSummary(tap, 0);
+  const change = async (speed: "1g" | "10g") => {
+    const last = newest()?.sequence;
+    await until(() => newest()?.sequence !== last);
+    for (const unit of ["tap", "gen"]) simSet(unit, "rate.a", speed);
+  };
+  await change("1g");
+  expect(newest()?.longestClocks).toBe(76_900);
+  await until(() => newest()?.longestClocks === 769_000);
+  await change("10g");
+  expect(newest()).toMatchObject({ longestClocks: 769_000, ifgMin: 12 });
+  await until(() => newest()?.longestClocks === 76_900);
+});
+
 test("figures by order take the place of what the wire brings", async () => {
   const tap = handleOf("tap");
   simSet(

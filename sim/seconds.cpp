@@ -65,15 +65,24 @@ void eachSum(SecondFigures& now, const SecondFigures& before, const Visit& visit
   }
 }
 
+// Whether the port ran at 1 Gb/s in a finished second. A change of speed takes the link down for as
+// long, so that no second has frames of two speeds.
+bool ranAt1G(Unit& unit, int port, uint64_t number) {
+  Span spans[linkHistory];
+  const uint64_t from = momentOf(unit, number * second);
+  const uint64_t to = momentOf(unit, (number + 1) * second);
+  const uint32_t count = linkSpans(unit, port, from, to, spans);
+  return count ? spans[0].speed == 1'000'000'000 : unit.ports.port[port].oneGig;
+}
+
 // All times are ps from the start of the second.
 class SecondWork {
  public:
-  SecondWork(Unit& unit, int port, uint64_t number) : number_(number) {
+  SecondWork(Unit& unit, int port, uint64_t number, bool slow) : number_(number) {
     begin_ = next_ = momentOf(unit, number * second);
     end_ = momentOf(unit, (number + 1) * second);
-    const bool slow = measures1G(unit, port);
     byteTime_ = slow ? 8000 : 800;
-    wireTime_ = unit.ports.port[port].oneGig ? 8000 : 800;
+    wireTime_ = ranAt1G(unit, port, number) ? 8000 : 800;
     scale_ = slow && has(unit, Feature::WindowPeaks) ? 8 : 1;
     bins_ = has(unit, Feature::DetectorBins12) ? durationBins : 8;
     figures_.gapMin = noGap;
@@ -384,7 +393,7 @@ struct Known {
 SecondWork& workOn(Unit& unit, int port, uint64_t number) {
   constexpr size_t most = 128;
   static std::vector<Known>& known = *new std::vector<Known>;
-  const bool slow = measures1G(unit, port);
+  const bool slow = measured1G(unit, port, number);
   for (const Known& one : known) {
     if (one.number == number && one.port == port && one.bootedAt == unit.bootedAt &&
         one.slow == slow && std::memcmp(one.mac, unit.mac, 6) == 0) {
@@ -393,7 +402,7 @@ SecondWork& workOn(Unit& unit, int port, uint64_t number) {
   }
   if (known.size() == most) known.erase(known.begin());
   known.push_back({{}, port, unit.bootedAt, number, slow,
-                   std::make_unique<SecondWork>(unit, port, number)});
+                   std::make_unique<SecondWork>(unit, port, number, slow)});
   std::memcpy(known.back().mac, unit.mac, 6);
   return *known.back().work;
 }
@@ -404,7 +413,9 @@ bool measures1G(Unit& unit, int port) {
   return unit.detector.port[port].forced1G || unit.ports.port[port].oneGig;
 }
 
-double bytesPerClock(Unit& unit, int port) { return measures1G(unit, port) ? 0.8 : 8.0; }
+bool measured1G(Unit& unit, int port, uint64_t number) {
+  return unit.detector.port[port].forced1G || ranAt1G(unit, port, number);
+}
 
 bool prepareSecond(Unit& unit, int port, uint64_t number) {
   return workOn(unit, port, number).advance(unit, port);

@@ -52,7 +52,9 @@ constexpr uint32_t noGap = 0xffff;
 
 // The detector measures the port against 1 Gb/s.
 bool measures1G(Unit& unit, int port);
-double bytesPerClock(Unit& unit, int port);
+// It did so in a finished second of the unit's clock, given as its number.
+bool measured1G(Unit& unit, int port, uint64_t number);
+constexpr double bytesPerClock(bool oneGig) { return oneGig ? 0.8 : 8.0; }
 
 // Works on the figures of a finished second of the unit's clock, given as its number; true once they
 // are ready. A second at line rate takes many calls: let go of the lock between them.

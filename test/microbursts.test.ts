@@ -58,6 +58,20 @@ it("shows the unit's figures to the digit, and stands still meanwhile", async ()
   expect(manager.log()).not.toContain("[renderer]");
 });
 
+it("keeps what it measured when the port changes its speed", async () => {
+  for (const [speed, last] of [
+    ["1g", /last second 4\d\d /],
+    ["10g", /last second 2 /],
+  ] as const) {
+    for (const unit of ["tap", "gen"]) simSet(unit, "rate.a", speed);
+    await until(async () => last.test((await shown()).line));
+  }
+  const { line, senders } = await shown();
+  const bursts = senders.reduce((sum, [, , count]) => sum + Number(count), 0);
+  expect(line).toMatch(`A${bursts} bursts`);
+  expect(senders.map((row) => row.slice(-2))).toEqual(senders.map(() => ["100.0 %", "100.0 %"]));
+});
+
 it("follows a second that is told exactly", async () => {
   const told = readScenario("second-half").units?.tap?.["second.a"] ?? "";
   simSet("tap", "second.a", told);

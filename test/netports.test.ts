@@ -16,7 +16,7 @@ afterAll(() => manager?.stop());
 
 it("every frame of a run is counted on the other port, from the first one on", async () => {
   const { page } = manager;
-  const button = await page.waitForSelector(".phygen button");
+  await page.waitForSelector(".phygen button");
   const received = (port: number) =>
     JSON.parse(simGet("cu", "state")).statistics.PortsStatistics[port].TotalValid;
   const figures = () =>
@@ -26,13 +26,17 @@ it("every frame of a run is counted on the other port, from the first one on", a
 
   let before = 0;
   for (const _ of "12") {
-    await button?.click();
+    await page.click(".phygen button");
     await page.waitForSelector(".phygen .chip.ok");
-    await button?.click();
+    await page.click(".phygen button");
     await page.waitForFunction("!document.querySelector('.phygen .chip.ok')");
     const count = received(1) - before;
     // the frame that was on its way was cut short
     expect(await figures()).toEqual([0, 0, count, 1]);
+    for (const language of ["de", "en"]) {
+      await page.select(".rail-foot select", language);
+      expect(await figures(), language).toEqual([0, 0, count, 1]);
+    }
     before += count;
   }
 });

@@ -110,3 +110,20 @@ it("shows the same figures in the table, the charts and the report", async () =>
   const pictures = [...report.matchAll(/<img class="r-chart" src="([^"]+)"/g)];
   await expectCharts(pictures.map((found) => found[1] ?? ""));
 });
+
+it("goes on showing a port's load while its detector is switched on beside the other one", async () => {
+  const { page } = manager;
+  await page.evaluate(`{
+    globalThis.seconds = [0, 0];
+    kelvane.onSample(({ summaries }) => summaries?.forEach((told, p) => (seconds[p] += told.length)));
+  }`);
+  const loads = new Set<string | undefined>();
+  for (const port of [0, 1]) {
+    await page.evaluate(`kelvane.microburstEnable(0, ${port}, true)`);
+    await until(async () => {
+      for (const column of [2, 4]) loads.add((await rates(column)).at(-1));
+      return page.evaluate(`seconds[${port}] > 1`);
+    });
+  }
+  expect([...loads]).toEqual([PORT_A.at(-1), PORT_B.at(-1)]);
+});

@@ -15,7 +15,7 @@ export interface Call {
   say(line: string, record?: object): void;
 }
 
-/** The same facts twice: the frame prints the record as JSON or the text line by line. */
+/** The same facts twice: `run.ts` prints the record as JSON, or the text line by line. */
 export interface Answer {
   /** Absent when the command has said everything while it ran. */
   readonly record?: unknown;

@@ -14,7 +14,7 @@ process.stdout.on("error", () => end("unread"));
 // A message that cannot be written changes nothing about the run.
 process.stderr.on("error", () => {});
 
-// The device layer logs every call that changes a unit; standard output carries the answer alone.
+// The device layer logs its calls that change a unit; standard output carries the answer alone.
 console.log = (...line: unknown[]) => {
   if (process.env.KELVANE_CMD_TRACE) console.error(...line);
 };

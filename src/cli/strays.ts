@@ -35,7 +35,7 @@ export function refuseStrays(changes: Changes, call: ParsedArgs): void {
   }
 }
 
-/** What the frame reads for every command. */
+/** The options that every command takes. */
 const EVERYWHERE = ["device", "json", "yes", "help"];
 
 /** An option that is passed over promises what does not happen: "pktgen start --rate 100" floods the link. */

@@ -21,7 +21,10 @@ export interface Stream {
    * stand. Without it they are all there by then.
    */
   rest?(piece: Buffer): Rest;
-  /** How long a time the frames in the file span, in seconds: what comes last may be of later. */
+  /**
+   * How many seconds the file covers. That can be more than was asked for, since the last frames may
+   * have come later.
+   */
   span?(): number;
 }
 

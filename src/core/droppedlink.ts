@@ -1,6 +1,7 @@
 /**
- * The port whose link a scan drops for a moment, by running it at 1 Gb/s: it goes back to 10 Gb/s
- * while the note stands, whatever has become of the scan.
+ * The first eye scan after a unit's start runs the port at 1 Gb/s for a moment, which drops its
+ * link. A note of the port stands until it is back at 10 Gb/s. If the device host dies before that,
+ * or the unit refuses, the port is set back when a device host next finds the unit.
  */
 
 import * as capture from "../main/capture.ts";
@@ -9,13 +10,19 @@ import type { PerPort, PortIndex } from "./shared/ports.ts";
 
 export const droppedLink = unitNotes<{ readonly port: number }>("dropped-link");
 
-/** Somebody chose the port's speed, or that of both: it stays. */
+/**
+ * Takes note that a user has set the speed of this port, or of both where none is given. The end of a scan
+ * then does not undo that choice.
+ */
 export function speedChosen(mac: string | null, port?: number): void {
   const noted = droppedLink.find(mac)?.port;
   if (port === undefined || port === noted) droppedLink.remove(mac);
 }
 
-/** Whether each cage is meant to run at 1 Gb/s; null for a unit that has none or does not tell. */
+/**
+ * Whether the user wants each cage at 1 Gb/s. A port that runs so only because of a scan counts as one at
+ * 10 Gb/s. Null for a unit that has no cages or does not tell.
+ */
 export function cageSpeeds(unit: {
   readonly handle: number;
   readonly mac: string | null;

@@ -1,6 +1,6 @@
 /**
- * Memory capture: a unit's stream of pcapng blocks handed to this process. Everybody arms and
- * disarms it through the one sequence here, the device host and the command-line tool alike.
+ * Memory capture: a unit's stream of pcapng blocks handed to this process. The device host and the
+ * command-line tool arm it through the one sequence here.
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
@@ -24,11 +24,14 @@ export interface CaptureUnit {
   readonly info: { readonly mac: string | null; readonly tenG: boolean };
   /** The library's handle of the unit; 0 is one, null and undefined are none. */
   ddHandle?: number | null;
-  /** Why the last start was refused, when another program's capture was the reason. */
+  /** Why the last start was refused, when another program's capture or a self test was in the way. */
   memRefused?: string | null;
   /** A capture that gives way to other programs runs here. */
   memPreemptible?: boolean;
-  /** Every flush also clears the unit's 16-bit tunnel-cut counters. */
+  /**
+   * How often this process has flushed the ring. Each flush clears the unit's tunnel-cut counters, and
+   * whoever adds them up notices that by this number.
+   */
   ringFlushes?: number;
 }
 
@@ -37,21 +40,24 @@ export function hasHandle(handle: number | null | undefined): handle is number {
 }
 
 /**
- * A handle in hand is never probed: a probe fails now and then while a capture runs, and a handle
- * taken again would orphan that capture.
+ * The unit's handle, which is looked up once. It is not checked again here: a check fails now and then
+ * while a capture runs, and a new handle would leave that capture without an owner.
  */
 export async function ddHandleOf(unit: CaptureUnit): Promise<number | null> {
   if (!hasHandle(unit.ddHandle)) unit.ddHandle = await lookUp(unit);
   return unit.ddHandle;
 }
 
-/** For a handle that is stale since the unit enumerated again. */
+/** Looks the handle up anew: the old one is of no use once the unit has reconnected to the bus. */
 export function renewHandle(unit: CaptureUnit): Promise<number | null> {
   unit.ddHandle = null;
   return ddHandleOf(unit);
 }
 
-/** Many ask for a unit that was just found, and each look asks every unit there is for its MAC. */
+/**
+ * The look-ups under way. Each one asks every unit for its MAC, and many callers want the handle of
+ * a unit that was just found: they share one.
+ */
 const lookups = new WeakMap<CaptureUnit, Promise<number | null>>();
 
 function lookUp(unit: CaptureUnit): Promise<number | null> {
@@ -63,18 +69,20 @@ function lookUp(unit: CaptureUnit): Promise<number | null> {
 }
 
 /**
- * Throws away what had already reached the unit's USB controller from the capture before, which
- * would open this one and displace its first frames.
+ * Throws away frames of the previous capture that still wait in the unit's USB controller. They
+ * would else be read as the first frames of this one.
  */
 export async function discardBuffered(handle: number, mac: string | null): Promise<void> {
-  // Read in the instant it arms, the stream can stay silent for the whole capture.
+  // A stream that is read in the very moment in which it is armed can stay silent to the capture's end.
   await sleep(60);
   await readEmpty(handle, mac, { quietReads: 3, pauseMs: 10, limitMs: 800 });
 }
 
 /**
- * One empty read is only a gap between two buffers; several in a row mean that nothing is left.
- * What a preemptible capture still finds once another program has taken the unit is that program's.
+ * Reads the stream, and throws away what comes, until nothing is left. A single empty read may only
+ * be the gap between two buffers, so it takes several in a row; over running traffic the time limit ends
+ * it. If another program takes the unit meanwhile, the reading stops at once: the frames that come now
+ * are that program's.
  */
 async function readEmpty(
   handle: number,
@@ -100,8 +108,9 @@ const ELSEWHERE = wording(
 );
 
 /**
- * Takes the lock of the unit's stream, or answers who has it. A self test leaves it free between its
- * rounds, and counts on it for the next one.
+ * Takes the lock of the unit's stream, or answers why it cannot be had. A self test frees that lock
+ * between its rounds and needs it again for the next one, so a unit under test counts as taken for
+ * everybody but the test itself.
  */
 export function takeStream(mac: string | null): string | null {
   if (testlock.isTestedByOthers(mac)) return testlock.RUNS_ALREADY;
@@ -110,7 +119,7 @@ export function takeStream(mac: string | null): string | null {
 
 /**
  * Answers true once the stream is armed and empty, so that the first bytes read belong to this
- * capture. A preemptible one takes no lock: another program stops it and arms its own.
+ * capture. A preemptible one takes no lock: another program may stop it at any time and arm its own.
  */
 export function memStart(
   unit: CaptureUnit,
@@ -121,7 +130,8 @@ export function memStart(
     unit.memRefused = null;
     if (preemptible) {
       let armed = false;
-      // It runs for a while before it is empty: nobody may take it for another program's meanwhile.
+      // Emptying the stream takes a while after it is armed. The unit is marked before that, because a
+      // reading made meanwhile would report the capture as another program's.
       unit.memPreemptible = true;
       try {
         armed = await memStartOwned(unit);
@@ -155,16 +165,19 @@ async function memStartOwned(unit: CaptureUnit): Promise<boolean> {
   // The handle is stale, or an old capture still runs.
   if (handle !== null) capture.memStop(handle);
   const fresh = await renewHandle(unit);
-  // The unit may have been long in showing its handle.
+  // Getting the handle can take long, and another program may have taken the unit meanwhile.
   if (fresh === null || isTaken(unit)) return false;
   capture.memStop(fresh);
   return clearRing(unit, fresh) && capture.memStart(fresh) && emptied(unit, fresh);
 }
 
-/** Without the lock, another program may begin its capture at any moment. */
+/**
+ * A preemptible start holds no lock, so another program may begin its capture at any moment: this is asked
+ * before each step.
+ */
 const isTaken = ({ info }: CaptureUnit) => lock.heldElsewhere(info.mac);
 
-/** Answers whether a capture can begin. */
+/** Empties the ring for a new capture. False when another one is in the way, or the unit refuses. */
 function clearRing(unit: CaptureUnit, handle: number | null): boolean {
   // The flush would throw away frames on their way to another capture's file.
   if (handle !== null && capturesToDisk(handle)) return false;
@@ -178,19 +191,26 @@ async function emptied(unit: CaptureUnit, handle: number): Promise<true> {
   return true;
 }
 
-/** Whichever program runs it; an older driver tells only of this process's own capture. */
+/**
+ * Whether the unit captures to disk, for whichever program. An older driver tells only of a capture
+ * of this process.
+ */
 export function capturesToDisk(handle: number): boolean {
   const state = insist(() => capture.captureState(handle));
   return state ? state.kind === "disk" : (capture.ddStatus(handle)?.running ?? false);
 }
 
-/** Whether anybody captures. What a closed program left, and what a tunnel endpoint watches, is none. */
+/**
+ * Whether anybody captures from the unit. A memory capture that a closed program left armed does not count,
+ * and neither does the one with which a tunnel endpoint listens: nobody holds the lock for these.
+ */
 export const isCaptured = (mac: string | null, handle: number): boolean =>
   lock.ours(mac) || lock.heldElsewhere(mac) || capturesToDisk(handle);
 
 /**
- * Does what would cost a capture its frames, unless there is one: then it answers false. None begins
- * meanwhile. This process's memory capture does not count where it is the work's own.
+ * Does work that would cost a running capture its frames. Where one runs, it answers false and does
+ * nothing; while the work goes on, no memory capture can begin. `isOwn` says that this process's
+ * memory capture belongs to the work, and is no reason against it.
  */
 export function unlessCaptured(
   unit: CaptureUnit,
@@ -229,9 +249,10 @@ export async function captureRefusal(unit: CaptureUnit): Promise<string | null> 
 }
 
 /**
- * Starts what needs the unit's whole stream, and answers null when no frame would come of it. A memory
- * capture that nobody holds the lock for gives way: a closed program left it, or it is another
- * program's preemptible one.
+ * Starts a capture that needs the unit's whole stream. It answers null when the ring cannot be
+ * emptied, since the capture would then get no frames. A memory capture for which nobody holds the
+ * lock is stopped first: a closed program left it behind, or it is another program's preemptible
+ * one.
  */
 export function startAlone(
   unit: CaptureUnit,
@@ -244,11 +265,13 @@ export function startAlone(
     try {
       const kind = insist(() => capture.captureState(handle))?.kind;
       if (isFree && kind === "memory") capture.memStop(handle);
-      // It would throw away frames on their way to the memory capture of whoever holds the lock. A
-      // mirror loses some as well, but over a full ring this capture would get none at all.
+      // While the holder of the lock captures into memory, the ring is left alone, since a flush would cost
+      // that capture frames. If the lock is held and nothing captures, the holder only mirrors the stream:
+      // it loses some frames by the flush, but over a full ring the new capture would get none at all.
       if ((isFree || kind === "none") && !ringFlush(unit)) return null;
       const started = await start();
-      // An older driver does not say what runs. Now it is known to be no memory capture.
+      // An older driver does not say what ran before. Since the start worked, it was no memory capture,
+      // and the ring can be emptied.
       if (started && !isFree && !kind) ringFlush(unit);
       return started;
     } finally {
@@ -257,12 +280,12 @@ export function startAlone(
   });
 }
 
-/** Another program stopped this side's preemptible capture: what runs now is not ours to touch. */
+/** Whether another program has taken the stream from our preemptible capture. */
 function preempted(unit: CaptureUnit): boolean {
   return unit.memPreemptible === true && lock.heldElsewhere(unit.info.mac);
 }
 
-/** Whatever it answers, this process holds no lock of the unit afterwards. */
+/** Answers whether our capture has ended. The capture lock is released in any case. */
 export function memStop(unit: CaptureUnit): Promise<boolean> {
   return ordered(unit, async () => {
     // The unit may be given another handle while this one is read empty.
@@ -283,8 +306,8 @@ export function memStop(unit: CaptureUnit): Promise<boolean> {
 }
 
 /**
- * For a process that ends: what it captures would stay armed in the unit and read as the leftover of
- * a program that died.
+ * The device host calls this for each unit when it ends. Its capture would else stay armed in the unit,
+ * where others take it for the leftover of a program that died.
  */
 export function memAbandon(unit: CaptureUnit): void {
   const { mac } = unit.info;
@@ -293,15 +316,15 @@ export function memAbandon(unit: CaptureUnit): void {
 }
 
 /**
- * What was read of a fresh stream while no block had begun in it. Blocks are cut anywhere between
- * two reads, so over running traffic the discard ends within one, and whoever reads on from there
- * would take every further piece for garbage.
+ * The last bytes read of a fresh stream in which no packet block has been found yet; they may be the
+ * start of one. Emptying the stream can stop in the middle of a block, and a reader that began there
+ * would not find the later blocks either.
  */
 const heads = new WeakMap<CaptureUnit, Buffer>();
 const NOTHING = Buffer.alloc(0);
 
 const REFUSED_MS = 3000;
-/** Whether the reads of a capture have been refused for so long that there is none any more. */
+/** Tells for each capture whether its reads have been refused for so long that it must be over. */
 const outages = new WeakMap<CaptureUnit, ReturnType<typeof patience>>();
 
 /** The bytes since the last read, empty when none wait, null when there is no stream for us. */
@@ -322,7 +345,7 @@ export function memRead(unit: CaptureUnit): Buffer | null {
   return joined.subarray(start);
 }
 
-/** Copies the unit's stream to this process beside wherever else it goes. */
+/** Copies the unit's stream to this process while another capture takes it as well. */
 export async function mirrorStart(unit: CaptureUnit): Promise<"ok" | "unsupported" | false> {
   const handle = await ddHandleOf(unit);
   heads.delete(unit);
@@ -337,7 +360,10 @@ export function ownsCapture(mac: string | null, unit: CaptureUnit): boolean {
   return lock.ours(mac) || (unit.memPreemptible === true && !preempted(unit));
 }
 
-/** Stops a memory capture that another program left running, or with `force` still runs. */
+/**
+ * Stops a memory capture that a closed program left running. With `force`, it also stops one that another
+ * program still reads.
+ */
 export function stopLeftover(unit: CaptureUnit, force = false): { ok: true } | { error: string } {
   const { mac } = unit.info;
   if (!hasHandle(unit.ddHandle)) return { error: wording("the Kelvane is not open") };

@@ -1,6 +1,6 @@
 /**
- * One instance for each user. The first one listens in the user's data folder, which nobody else can
- * enter; a later one hands its command line over there.
+ * One instance for each user. The first one listens at an address that belongs to the user's data folder;
+ * a later one hands its command line over there.
  */
 
 import { createHash } from "node:crypto";
@@ -11,16 +11,19 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { privateFolder } from "../core/basics/tempfiles.ts";
 import type { Launch } from "./shell.ts";
 
-/** What else there is to say to who started the program again follows it. */
+/**
+ * The first instance answers a later start with this word. A message for the user who made that
+ * start may follow it, and is printed there.
+ */
 const ACCEPTED = "accepted";
-/** An instance that is there but does not answer keeps nobody waiting longer. */
+/** A later start waits this long for an instance that is there and does not answer. */
 const PATIENCE_MS = 900;
 const STARTING_MS = 30;
 const LONGEST_TURN_MS = 5000;
 
 /**
- * Whether this is the first instance; otherwise another one took the launch over. The folder must
- * exist and be open to this user alone.
+ * Whether this is the first instance. Otherwise another one has taken the launch over, or is there and
+ * does not answer. The folder must exist and be open to this user alone.
  */
 export async function claimInstance(
   folder: string,
@@ -40,7 +43,10 @@ export async function claimInstance(
   }
 }
 
-/** The system cuts what is longer, and a stale one would never be found. A suffix has to fit too. */
+/**
+ * In bytes, some less than the system takes. It cuts a longer address, and the socket that a killed
+ * instance left behind would then never be found under its name.
+ */
 const LONGEST_ADDRESS = 95;
 
 function addressIn(folder: string): string {
@@ -75,7 +81,10 @@ function serve(server: Server, onLaunch: (launch: Launch) => string): void {
 
 type HandOver = "taken" | "nobody" | "ended";
 
-/** An instance that ends before it answers has not taken the launch: its place is free then. */
+/**
+ * Sends the launch to the instance that listens. If that one ends before it answers, it has not
+ * taken the launch, and its place is free.
+ */
 function handOver(address: string, launch: Launch): Promise<HandOver> {
   return new Promise((resolve) => {
     const socket = connect({ path: address, allowHalfOpen: true });
@@ -124,7 +133,10 @@ async function removeStale(address: string, launch: Launch): Promise<HandOver> {
   }
 }
 
-/** Where a launch died in its turn, the next one takes it over. */
+/**
+ * Takes the turn by making its folder; false while another start has it. A folder that is too old belongs
+ * to a start that died, and is replaced.
+ */
 function takeTurn(turn: string): boolean {
   try {
     const since = statSync(turn, { throwIfNoEntry: false })?.mtimeMs;
@@ -136,7 +148,7 @@ function takeTurn(turn: string): boolean {
   }
 }
 
-/** All that the other side has to say; this side can still answer. */
+/** Reads all that the other side sends. This side can still answer after that. */
 function textOf(socket: Socket): Promise<string> {
   return new Promise((resolve, reject) => {
     let text = "";

@@ -11,10 +11,14 @@ import { listing, reading, unit } from "./units.ts";
 
 let w: TestWindow;
 
+const plug = (opts: number) => {
+  const kind = { sfp: false, tenG: false, fpgaKind: null } as const;
+  return w.push("onDevices", listing(unit(3, { ...kind, opts: opts | CAPABILITY.spanMode })));
+};
+
 async function open(opts: number, answers: Answers): Promise<void> {
   w = await openWindow({ query: "page=cable tester", answers });
-  const kind = { sfp: false, tenG: false, fpgaKind: null } as const;
-  await w.push("onDevices", listing(unit(3, { ...kind, opts: opts | CAPABILITY.spanMode })));
+  await plug(opts);
   await w.page.waitForSelector(".cabletester");
 }
 afterEach(async () => {
@@ -40,6 +44,11 @@ const press = (p: 0 | 1) =>
   w.page.$$eval(".cabletester button", (all, at) => (all[at] as HTMLButtonElement).click(), p);
 const openPage = (title: string) =>
   w.page.click(`::-p-xpath(//*[contains(@class,"rail-item")][.="${title}"])`);
+
+/** Every page is made anew, twice. */
+async function speakGermanAndEnglish(): Promise<void> {
+  for (const language of ["de", "en"]) await w.page.select(".rail-foot select", language);
+}
 
 /** The page's part of the unit's report. */
 async function report(): Promise<string> {
@@ -77,8 +86,12 @@ it("a copper port shows its newest test, and a failed one isn't covered up by an
   expect(await card(0)).toMatch(/Testing… testing/);
   await openPage("Logs");
   await until(() => tests.length === 1);
+  await speakGermanAndEnglish();
   tests[0]?.(null);
-  await w.page.waitForSelector(".rail-item .dot");
+  await until(async () => {
+    await tell([tested(before, 1), null]);
+    return w.page.$(".rail-item .dot.bad");
+  });
   await openPage("Cable Tester");
   await tell([tested(before, 1), null]);
   expect(await card(0)).toMatch(/Not tested yet test failed/);
@@ -89,12 +102,23 @@ it("a copper port shows its newest test, and a failed one isn't covered up by an
 
   await press(0);
   await until(() => tests.length === 2);
+  await speakGermanAndEnglish();
+  expect(await card(0)).toMatch(/Testing… testing/);
   tests[1]?.({ status: [0, 0, 0, 0], lengthMeters: [0, 12, 12, 255] });
-  await until(async () => /Pair A OK < 3 m .*Manual test, .* all pairs ok/.test(await card(0)));
+  await until(async () => {
+    await tell([tested(before, 1), null]);
+    return /Pair A OK < 3 m .*Manual test, .* all pairs ok/.test(await card(0));
+  });
+  await speakGermanAndEnglish();
   await tell([tested(before, 1), null]);
   expect(await card(0)).toMatch(/Manual test/);
+  expect(await report()).toMatch(/Port A — manual test/);
   await tell([tested(Date.now() + 1000, 1), null]);
   expect(await card(0)).toMatch(/Pair B Open 7 m .*Automatic test/);
+
+  await w.push("onDevices", listing());
+  await plug(CAPABILITY.phyVSC8502);
+  expect(await card(0)).toMatch(/Not tested yet idle/);
 });
 
 it("a single-pair port reads its report while it is shown, and tells a refused pulse", async () => {

@@ -69,6 +69,19 @@ it("lets a live chart begin anew when the clock was set back", async () => {
   expect(held).toEqual([-3600, -3599]);
 });
 
+it("draws nothing over time that nobody measured, and a sample by itself as a dot", async () => {
+  const seen = await run(`
+    const chart = new LinearChart(place("Live"), { yMin: 0, yMax: 100 });
+    chart.setTheme({ series: [BLUE] });
+    const ages = [100, 90, 80, 69, 58, 57, 56, 4, 3, 2, 1];
+    for (const age of ages) chart.push(NOW + 3.2 - age, age > 60 ? 80 : 20);
+    chart.tick();
+    const { left, right } = chart.margin;
+    const x = (age) => left + (chart.w - left - right) * (120 - age) / 118;
+    return [95, 85, 75, 69, 63, 57, 30, 3].map((age) => ink(chart, x(age), BLUE) !== null);`);
+  expect(seen).toEqual([true, true, false, true, false, true, false, true]);
+});
+
 it("draws a value at its height and its age, a spike of 22 hours ago included", async () => {
   const figures = await run<{ now: number[]; old: number[]; tip: boolean; above: boolean }>(`
     const chart = timeline([{}], { yMax: 100 });

@@ -104,10 +104,7 @@ it("follows a flipped switch at once, and readings from before the flip change n
   ]);
   const checked = () =>
     w.page.$$eval(".detector-bar input", (found) => found.map((input) => input.checked));
-  await w.push(
-    "onSample",
-    reading(0, { at: clock + 1, microburst: [status(true), status(false)] }),
-  );
+  await w.push("onSample", burstSecond());
   expect(await checked()).toEqual([false, false]);
   await w.push(
     "onSample",
@@ -119,6 +116,23 @@ it("follows a flipped switch at once, and readings from before the flip change n
     "A0 bursts - last second 0 - link flat out 1.00 % of it",
     "B0 bursts - last second 0 - link flat out 0.00 % of it",
   ]);
+});
+
+it("goes on with what it has when a script has switched the detector off", async () => {
+  await open({ answers: { microburstEnable: (_, _port, on) => ({ microburst: [on, false] }) } });
+  await flip(0);
+  await w.answered();
+  const burstsAfter = async (...clicks: number[]) => {
+    await w.push("onSample", burstSecond());
+    const off = [status(false), status(false)] as never;
+    await w.push("onSample", reading(0, { at: ++clock, microburst: off }));
+    expect(await text(".port-line")).toEqual([]);
+    for (const port of clicks) await flip(port);
+    return /^A\d+/.exec((await text(".port-line"))[0] ?? "")?.[0];
+  };
+  expect(await burstsAfter(0)).toBe("A2");
+  expect(await burstsAfter(0)).toBe("A4");
+  expect(await burstsAfter(0, 0, 0), "switched off here").toBe("A0");
 });
 
 it("says that the seconds it waits for need a newer driver, until there is one", async () => {
@@ -277,6 +291,8 @@ it("reports what was watched, from a page that was never shown", async () => {
   await w.push("onDevices", listing(unit(0)));
   await w.push("onSample", burstSecond({ ifgMin: 12, ifgMax: 99, ifgShort: 1 }));
   await w.push("onSample", burstSecond({ ifgMin: 12, ifgMax: 99, ifgShort: 1 }));
+  const slow = status(true, { windowScale: 8, bytesPerClock: 0.8 }); // an eye scan's, for a moment
+  await w.push("onSample", reading(0, { at: ++clock, microburst: [slow, status(false)] }));
   await w.page.evaluate(`kvReport(true, "html", "/report.html")`);
   const plain = written[0]
     ?.replace(/<img[^>]*>/g, "[chart]")

@@ -224,7 +224,7 @@ it("starts no generator in a link that went inline since the last reading", asyn
   expect(asked(/^phyGenStart/)).toEqual([]);
 });
 
-it("claims no settings of a generator that was started before the window", async () => {
+it("knows the settings of a run that was started here, in another language too, and of no other", async () => {
   const length = () => w.page.$eval(".phygen select", (list) => (list as HTMLSelectElement).value);
   w.answers.phyGenStats = () => [{ ...generator, running: true }, generator];
   await openPage("Packet Generator");
@@ -232,6 +232,23 @@ it("claims no settings of a generator that was started before the window", async
   w.answers.phyGenStats = () => [generator, generator];
   await w.page.click(".phygen button"); // Stop
   await until(async () => (await length()) === "1518");
+
+  await w.page.select(".phygen select", "64");
+  w.answers.phyGenStart = () => true;
+  await w.page.click(".phygen button");
+  await until(() => asked(/^phyGenStart/).length === 1);
+  w.answers.phyGenStats = () => [{ ...generator, running: true }, generator];
+  await w.page.waitForSelector(".phygen select:disabled");
+  w.answers.phyGenStats = () => null;
+  await w.page.select(".rail-foot select", "de");
+  expect(await w.page.$(".phygen select:disabled")).not.toBeNull();
+  expect(await length()).toBe("64");
+  w.answers.phyGenStats = () => [generator, generator];
+  await w.page.click(".phygen button"); // Stop
+  await w.page.waitForSelector(".phygen select:enabled");
+  w.answers.phyGenStats = () => [{ ...generator, running: true }, generator];
+  await w.page.select(".rail-foot select", "en");
+  await until(async () => (await length()) === "");
 });
 
 it("sets each port of a single-pair unit by itself, and starts what its entry then shows", async () => {

@@ -34,7 +34,7 @@ function recorded() {
   return { frames, links };
 }
 
-test("a slow link's frames are there to the end of the time, an idle one ends", async () => {
+test("a slow link's file has all of the time, a late frame's wait is told, an idle one ends", async () => {
   const list = join(folder, "list.json");
   const every50ms = 7_812_310;
   writeFileSync(list, JSON.stringify([{ hex: "55".repeat(300), gapWords: every50ms }]));
@@ -49,6 +49,14 @@ test("a slow link's frames are there to the end of the time, an idle one ends", 
   const gaps = frames.slice(1).map((at, index) => Math.round(at - (frames[index] ?? 0)));
   expect(new Set(gaps)).toEqual(new Set([50]));
   expect(new Set(links)).toEqual(new Set([1]));
+
+  const every1700ms = every50ms * 34;
+  writeFileSync(list, JSON.stringify([{ hex: "55".repeat(300), gapWords: every1700ms }]));
+  await run(`pktgen load --file ${list} -d 1`);
+  await run("pktgen start -d 1");
+  // the first frame has gone by, and the next one comes when the time is over
+  expect((await answer(get)).seconds).toBeGreaterThan(1.1);
+  expect(recorded().frames).not.toEqual([]);
 
   await run("pktgen stop -d 1");
   await run("rawframe on");
@@ -87,7 +95,7 @@ test("behind a fast stream the frames' own stamps tell the end, or it is missing
     return block;
   };
   const clock = vi.spyOn(performance, "now").mockReturnValue(1000);
-  const { whole, rest } = recording(describe(0, 0), 5);
+  const { whole, rest, span } = recording(describe(0, 0), 5);
   const take = (seconds: number) => {
     const piece = frameAt(seconds);
     expect(whole?.(piece)).toBe(piece.length);
@@ -96,6 +104,8 @@ test("behind a fast stream the frames' own stamps tell the end, or it is missing
   expect([take(100), take(104.9), take(105)]).toEqual(["awaited", "awaited", "there"]);
   clock.mockReturnValue(62_000);
   expect(take(104.95)).toBe("missing");
+  // these frames were only read late
+  expect(span?.()).toBeCloseTo(4.95);
 });
 
 test("what comes behind a damaged length is not waited for", () => {

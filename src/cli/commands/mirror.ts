@@ -20,7 +20,7 @@ async function mirror({ opts, words: [word = "get"] }: Call): Promise<Answer> {
   const startsOnly = word === "start";
   const path = startsOnly ? "" : outputOf(opts, "<out.pcapng>");
   const seconds = countOf(opts, "seconds", DEFAULT_SECONDS);
-  // By it is known whose stream it is.
+  // The lock of a unit's stream goes by the unit's MAC.
   if (unit.mac === null) return unanswered(unit, " for its MAC");
   // The mirror and a memory capture are read in one place: two readers take each other's frames, and
   // one that is started anew cuts a frame in the other's file.
@@ -59,7 +59,7 @@ function startOnly(unit: UnitDescription): Answer {
 }
 
 async function record(unit: UnitDescription, path: string, seconds: number): Promise<Answer> {
-  // Before the file, which stays as it is when there is nothing to write.
+  // The mirror is started before the file is opened, so that a refusal leaves an older file as it is.
   const refusal = start(unit);
   if (refusal) return refusal;
   const dropped = countDropped(unit.handle);

@@ -1,89 +1,12 @@
-/** The line that every library call writes which can change a unit. */
+/** The line that a call of the device library writes into the log. `effects.ts` says which calls do. */
 
 import { clockText } from "../../core/shared/clocktext.ts";
+import { EFFECTS } from "./effects.ts";
 import type { Functions, Native } from "./functions.ts";
-
-/**
- * The calls that are logged. Reads are most of all calls and are left out, but for those of the
- * frame generator, whose runs are followed through the log.
- */
-export const CHANGES: ReadonlySet<keyof Functions> = new Set<keyof Functions>([
-  "portsSpeedSet",
-  "eeeAdvertise",
-  "speed10GSet",
-  "speed10GSetAll",
-  "setPortPower",
-  "gtDrp",
-  "rgmiiTuning",
-
-  "cableTest1G",
-  "startCableTest",
-  "t1lTestMode",
-  "pktGenStartT1L",
-  "pktGenStartEx",
-  "pktGenStop",
-
-  "featureSelect",
-  "setFeatures",
-  "saveFeatures",
-  "setRaw",
-  "trafficModeSet",
-  "boardSetup",
-
-  "typeRecordSet",
-  "flashErase",
-  "recoveryBoot",
-  "fwUpdateStart",
-  "fwUpdateStartEx",
-  "restartDevice",
-  "setMarker",
-
-  "ddSetConfig",
-  "ddStart",
-  "ddStop",
-  "captureMetaSet",
-  "mcStart",
-  "mcStop",
-  "mirrorStart",
-  "mirrorStop",
-
-  "fpgaWrite",
-  "tunnelWrite",
-
-  "pgLoadEx2",
-  "pgUpdateEx2",
-  "pgRoute",
-  "pgRouteGet",
-  "pgPpsSet",
-  "pgPpsGet",
-  "pgStart",
-  "pgStop",
-  "pgStatus",
-  "pgProfileSet",
-  "pgProfileGet",
-  "pgLayout",
-
-  "ptfMaskSet",
-  "ptfSave",
-  "pfRecSet",
-
-  "tunnelEndpointSet",
-  "tunnelCutSet",
-
-  "sfpEepromWrite",
-  "sfpPassword",
-  "mbEnable",
-  "eyeStart",
-  "eyeAbort",
-  "antennaDelaySet",
-  "powerClear",
-  "poeCalSet",
-  "poeCalReset",
-]);
 
 let silent = false;
 
-/** For work that anybody's traffic can ask for: the log would fill the disk. */
+/** Runs work that any frame from the network can set off. Logged, its calls would fill the disk. */
 export function unlogged<Answer>(work: () => Answer): Answer {
   silent = true;
   try {
@@ -93,12 +16,12 @@ export function unlogged<Answer>(work: () => Answer): Answer {
   }
 }
 
-/** Puts the logging form of every function in `CHANGES` in its place. */
+/** Puts the logging form of every function that is logged in its place. */
 export function installCallLog(functions: Functions): void {
   const entries = functions as Record<string, Native<unknown[]> | undefined>;
-  for (const key of CHANGES) {
+  for (const [key, effect] of Object.entries(EFFECTS)) {
     const call = entries[key];
-    if (call !== undefined) {
+    if (call !== undefined && effect.isLogged) {
       entries[key] = logged(key, call);
     }
   }

@@ -1,22 +1,23 @@
 /**
- * While a unit's flash is written, any other call can leave the unit without firmware. So none gets
- * through here but the question how far the write is, whichever program writes. While a self test runs
- * on the unit, none that changes it does but the test's own: it would take that for a fault.
+ * Keeps calls from a unit that somebody else works on. While its flash is being written, by whichever
+ * program, any other call can leave the unit without firmware: only the order to write and the question
+ * how far the write is get through. While a self test runs on the unit, only the test itself may change
+ * it, since the test would take the change for a fault.
  */
 
 import { setTimeout as sleep } from "node:timers/promises";
 import * as testlock from "../../core/basics/testlock.ts";
 import { takeInTurn, unitLock } from "../../core/basics/unitlock.ts";
 import { RESULT } from "../../core/shared/results.ts";
-import { CHANGES } from "./calllog.ts";
 import { macText } from "./convert.ts";
+import { EFFECTS, type Effect } from "./effects.ts";
 import { type Functions, type Native, noted, OPTIONAL, REQUIRED } from "./functions.ts";
 import { hasTimedOut, insist, wasRefused } from "./refusals.ts";
 import { forgetWrite, writeProgress } from "./writeprogress.ts";
 
 const lock = unitLock("flash");
 
-/** The library's functions as they are. */
+/** The library's functions without the guard, for the guard's own questions. */
 let library: Functions | undefined;
 
 /** The MACs of the units met, by id. */
@@ -36,23 +37,28 @@ export function flashWriter(id: number): "here" | "elsewhere" | null {
 
 const ASK_MS = 500;
 
-/** The writer may know nothing of the lock: the maker's older tool, or one of another user's. */
+/**
+ * Asks the unit itself whether it is being written, since the writer may not take the lock: it may be the
+ * maker's older tool, or a program of another user.
+ */
 function saysWriting(id: number, isRefused = wasRefused): boolean {
   const last = asked.get(id);
   const started = performance.now();
   if (last && started < last.until) return last.isWriting;
   const progress = library?.fwUpdateProgress;
   const says = () => progress && writeProgress(id, progress).ret;
-  // Who has heard nothing of the unit yet cannot tell a refusal in the middle of a write, however long it
-  // took: a call that got through then could cost the unit its firmware.
+  // A unit may refuse this question in the middle of a write. The first time, nothing is known yet of
+  // such a write, so the question is repeated however long it takes: a call that got through could cost
+  // the unit its firmware.
   const isWriting = (last ? says() : insist(says, isRefused, Infinity)) === RESULT.AGAIN;
-  // Of a unit that is long in answering, this may take a fifth of the time: others wait meanwhile.
+  // All other work waits for the answer. A slow unit is asked less often, so that this takes a fifth of
+  // the time at most.
   const now = performance.now();
   asked.set(id, { until: now + Math.max(ASK_MS, 4 * (now - started)), isWriting });
   return isWriting;
 }
 
-/** The same for a unit that another program writes, without an id. */
+/** Whether another program writes the unit of this MAC, whose id cannot be found meanwhile. */
 export const isFlashLocked = (mac: string): boolean => lock.heldElsewhere(mac);
 
 function macOf(id: number): string | null {
@@ -65,7 +71,7 @@ function macOf(id: number): string | null {
   return mac;
 }
 
-/** The unit has gone, and whatever comes under its id is met anew. */
+/** Forgets a unit that has gone, since the next one may come under its id. */
 export function forgetUnit(id: number): void {
   met.delete(id);
   asked.delete(id);
@@ -73,25 +79,27 @@ export function forgetUnit(id: number): void {
 }
 
 /**
- * Whether a unit that is met, maybe anew, can be asked what it is: not while the question whether it is
- * being written runs into a time-out, since any other call could cost it its firmware then.
+ * Whether a unit that has appeared can be asked what it is. It cannot while the question whether it is
+ * being written times out: if it is, any other call could cost it its firmware. `isLate` says that the
+ * unit has had time enough to answer.
  */
 export function canBeMet(id: number, isLate: boolean): boolean {
   const tells = () => {
-    // "Nobody writes it" may have been concluded from a refusal, or of another unit.
+    // An earlier "nobody writes it" may rest on a refusal, or be about another unit that had this id.
     forgetUnit(id);
     saysWriting(id, () => wasRefused() && !hasTimedOut());
     return !hasTimedOut();
   };
   if (tells()) return true;
-  // One that never tells is met all the same, if it answers anything else. By then it may tell, too.
+  // A unit that never answers this question is met all the same if it answers another one. Since it
+  // answers again, it is asked once more whether it is being written.
   if (!isLate || macOf(id) === null) return false;
   tells();
   return true;
 }
 
 const TURN_MS = 500;
-/** By then the unit has answered what other programs had begun to ask it. */
+/** After so long, the unit has answered the calls that other programs had already begun. */
 const SETTLE_MS = 250;
 
 /** Has everybody leave the unit alone; false while its flash is being written already. */
@@ -113,55 +121,23 @@ export function releaseFlash(id: number): void {
   writing.delete(id);
 }
 
-/** These write the flash themselves, or ask how far that is. */
-const PASSING: ReadonlySet<string> = new Set<keyof Functions>([
-  "fwUpdateStart",
-  "fwUpdateStartEx",
-  "fwUpdateProgress",
-  "flashErase",
-]);
-
-/** These are logged as changes, but only read, or end what their own program began. */
-const HARMLESS: ReadonlySet<string> = new Set<keyof Functions>([
-  "pgLayout",
-  "pgPpsGet",
-  "pgProfileGet",
-  "pgRouteGet",
-  "pgStatus",
-  "ddStop",
-  "mcStop",
-  "mirrorStop",
-]);
-
-/** These change the unit, too, and are not logged. */
-const UNLOGGED: ReadonlySet<string> = new Set<keyof Functions>([
-  "dpiSet",
-  "dpiSave",
-  "pfSave",
-  "setTimingTime",
-  "mbSetRate",
-]);
-
-const changes = (key: string) =>
-  UNLOGGED.has(key) || (!HARMLESS.has(key) && (CHANGES as ReadonlySet<string>).has(key));
-
 /** Puts the guarded form of every function that reaches a unit in its place. */
 export function guardFlash(functions: Functions): void {
   library = { ...functions };
   const entries = functions as Record<string, Native<unknown[]> | undefined>;
   for (const [key, [head, first]] of Object.entries({ ...REQUIRED, ...OPTIONAL })) {
     const call = entries[key];
-    if (call === undefined || first !== "uintptr_t" || PASSING.has(key)) continue;
-    // The one that answers no code answers a mask.
+    if (call === undefined || first !== "uintptr_t") continue;
+    // One function answers a mask in place of a result code: to it, a refusal is an empty mask.
     const refusal = head.includes(" ") ? 0 : RESULT.AGAIN;
-    entries[key] = guarded(call, refusal, changes(key));
+    entries[key] = guarded(call, refusal, EFFECTS[key as keyof Functions]);
   }
 }
 
-function guarded(call: Native<unknown[]>, refusal: number, changes: boolean): Native<unknown[]> {
+function guarded(call: Native<unknown[]>, refusal: number, effect: Effect): Native<unknown[]> {
   const isOpen = ([id]: unknown[]) =>
-    flashWriter(id as number) === null &&
-    !(changes && testlock.isTestedByOthers(macOf(id as number)));
+    (effect.reachesWritten || flashWriter(id as number) === null) &&
+    (effect.reachesTested || !testlock.isTestedByOthers(macOf(id as number)));
   const synchronous = (...args: unknown[]) => (isOpen(args) ? call(...args) : noted(refusal));
   const async: Native<unknown[]>["async"] = (...args) => {
     if (isOpen(args)) call.async(...args);

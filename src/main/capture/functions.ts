@@ -2,7 +2,8 @@
  * The functions of the device library under the short names the program calls them by. Each row
  * is the exported name (with its result in front where that is no result code) and its parameters:
  * a plain type goes by value, `in` by address, `out` and `inout` come back written, `bytes` is a
- * buffer the library reads or fills. The first parameter is mostly the unit's handle.
+ * buffer the library reads or fills. The first parameter is mostly the unit's handle. What each
+ * function does to the unit stands in `effects.ts`.
  */
 
 import type { LibraryHandle } from "koffi";
@@ -233,7 +234,7 @@ export const REQUIRED = {
   recoveryBoot: ["KelvaneAPIRecoveryBootFirmware", "string"],
 } as const satisfies Signatures;
 
-/** An older library lacks some of these; what needs them answers as for a unit that cannot. */
+/** An older library lacks some of these. Their wrappers then answer as for a unit that cannot. */
 export const OPTIONAL = {
   speed10GGetAll: ["KelvaneAPIGet10GSpeedMode", "uintptr_t", "out int32"],
   speed10GSetAll: ["KelvaneAPISet10GSpeedMode", "uintptr_t", "int32"],
@@ -342,7 +343,7 @@ export function declareFunctions<Table extends Signatures>(
   ) as unknown as Bound<Table>;
 }
 
-/** Declared at its first call: one command needs a dozen of them, and all cost a tenth of its time. */
+/** Declares the function when it is first called: declaring all takes a tenth of a command's time. */
 function bound(library: LibraryHandle, [head, ...parameters]: Signature): Native<unknown[]> {
   const [name = "", result = "int32"] = head.split(" ").reverse();
   library.symbol(name);
@@ -375,15 +376,15 @@ export function lookAtCalls(look: () => void): void {
 }
 
 /**
- * The code of the last call, for whoever has to say why a wrapper came back with nothing, how long this
- * thread was kept for it, and by which unit. There is no code when the library lacks the function.
+ * The last call: its code, which tells why a wrapper came back with nothing, for how many ms it kept this
+ * thread, and the unit it went to. There is no code when the library lacks the function.
  */
 export const last: { code?: unknown; ms: number; unit?: unknown } = { ms: 0 };
 
 /** A call that is refused after so long has run into a time-out: the unit hangs. */
 export const TIMEOUT_MS = 1000;
 
-/** How long this thread was kept by such calls in all. */
+/** How long calls that ran into a time-out have kept this thread in all. */
 export const timeouts = { ms: 0 };
 
 export function noted<Result>(result: Result, ms = 0, unit?: unknown): Result {
@@ -394,7 +395,7 @@ export function noted<Result>(result: Result, ms = 0, unit?: unknown): Result {
   return result;
 }
 
-/** The same for functions that an older library lacks: all of the table or nothing. */
+/** Binds the functions of a table that an older library may lack: all of them, or none. */
 export function declareIfPresent<Table extends Signatures>(
   library: LibraryHandle,
   table: Table,

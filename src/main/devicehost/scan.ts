@@ -22,12 +22,18 @@ import { heal } from "./heal.ts";
 import { HOST_START, post } from "./host.ts";
 import { writtenFirmware } from "./update.ts";
 
-/** Scans in a row that must find nothing before a unit, or the library, counts as gone. */
+/**
+ * After so many empty lists in a row the units count as gone. After so many scans that find the library
+ * unusable, so does the library.
+ */
 const GONE_AFTER = 3;
 export const SCAN_MS = 2000;
-/** The library's list is empty for its first moments; the window would leave its page for that. */
+/**
+ * The library's list is empty for its first moments. It is not published then, since the window
+ * would leave the page that it was opened with.
+ */
 const SILENT_START_MS = 1500;
-/** A unit whose flash is being written may leave the list meanwhile. */
+/** A unit whose flash is being written is kept for so long though the library does not list it. */
 const UPDATE_GRACE_MS = 300_000;
 
 const manager = new device.Manager();
@@ -37,7 +43,7 @@ export interface Listing {
   /** Scans in a row that did not list it, and the last of them. */
   missed: number;
   missedAt: number;
-  /** A restart was asked for: until then it may leave the bus at any moment. */
+  /** Until then the unit may leave the bus at any moment, because it restarts or probably does. */
   restartUntil: number;
   /** Who writes its flash, as the last list says, and since when. */
   writer: ReturnType<typeof capture.flashWriter>;
@@ -58,17 +64,20 @@ function listingOf(entry: UnitEntry): Listing {
 /** Scans in a row that found the library unusable. */
 let unavailable = 0;
 
-/** A restarted unit leaves the bus and is back within seconds, under the same id or another. */
+/** A unit that restarts leaves the bus, and is back within this time under the same id or another. */
 const RESTART_MS = 30_000;
 let restartUntil = 0;
 
-/** The unit was told to restart: the first scan without it drops it, even when it is the only one. */
+/**
+ * Takes note that the unit is about to restart. The first scan that misses it then drops it, even if the
+ * list is empty.
+ */
 export function expectRestart(entry: UnitEntry): void {
   restartUntil = performance.now() + RESTART_MS;
   listingOf(entry).restartUntil = restartUntil;
 }
 
-/** While a unit may leave or return at any moment, the scans come closer together. */
+/** Whether a unit may leave or return at any moment. The host then scans more often. */
 export function restartExpected(): boolean {
   return performance.now() < restartUntil;
 }
@@ -95,11 +104,13 @@ function look(): void {
     if (missed > 0) takeBack(entry);
     else if (tellsOther(entry)) {
       drop(entry);
-      // The window keeps a unit's pages by its MAC, and makes them for one that was gone.
+      // The window would take the unit for the one before, whose MAC it did not know either, and keep
+      // that one's pages. Left out of this one list, the unit gets pages of its own with the next.
       if (entry.info.mac === null) listed.delete(entry.info.id);
     }
   }
-  // First: a unit that is back under another id is told what it left in the middle of.
+  // Units that have gone are dropped before new ones are added: where one is back under another id, its
+  // log can then tell that its capture broke off.
   for (const entry of [...units.values()]) {
     if (listed.has(entry.info.id)) {
       listingOf(entry).missed = 0;
@@ -113,9 +124,11 @@ function look(): void {
   }
   for (const id of inTurn([...listed].filter((each) => !units.has(each)))) {
     add(id);
-    // It kept the others waiting: they have their turn before the next one is asked.
+    // This unit hung and kept the others waiting, so they have their turn before the next new one is
+    // asked.
     if (isStrangerLeftAlone(id)) {
-      // One of those may be well: the window would leave its page for an empty list.
+      // An empty list would make the window leave its page, and one of the units that have not been
+      // asked yet may be well.
       if (units.size === 0) return;
       break;
     }
@@ -131,7 +144,7 @@ function isWritten(entry: UnitEntry): boolean {
   const before = listing.writer;
   listing.writer = capture.flashWriter(entry.info.id);
   if (!before) listing.writtenSince = performance.now();
-  // Another program's restart of the unit is not told to anybody.
+  // The other program may restart the unit after its write, and nobody would tell this host.
   if (before === "elsewhere" && !listing.writer) expectRestart(entry);
   return listing.writer !== null;
 }
@@ -163,13 +176,17 @@ function publish(): void {
   post({ kind: "devices", payload });
 }
 
-/** Until when the units that leave a question about themselves open are asked again before they are listed. */
+/**
+ * The units that have refused a question about themselves, by id, each with the time from which on
+ * it is listed even so.
+ */
 const reticent = new Map<number, number>();
 const RETICENT_MS = 4000;
 
 /**
- * What a unit refuses to tell for a moment, as one that has just started may, would else be taken for an
- * answer until it is unplugged.
+ * Whether a new unit is to be asked again before it is listed. A unit that has just started may
+ * refuse some questions for a moment, and some of what it did not tell by then stays unknown until
+ * it is unplugged.
  */
 function isToWait(id: number, isKnown: boolean): boolean {
   const now = performance.now();
@@ -180,10 +197,11 @@ function isToWait(id: number, isKnown: boolean): boolean {
   return waits;
 }
 
-/** Null while the unit is not to be listed. */
+/** Asks a new unit what it is. Null while it is not to be listed yet. */
 function meet(id: number, writer: Listing["writer"]): UnitEntry | null {
   const before = unanswered.count;
-  // In the middle of a write it is listed all the same: nobody may take it for absent.
+  // A unit that is being written cannot say what it is. It is listed all the same, since nobody may
+  // take it for absent.
   const found = manager.find(id) ?? (writer && new device.Device(manager.ctrl, id, 0));
   if (!found) return null;
   const entry: UnitEntry = { device: found, info: describe(found) };
@@ -197,7 +215,7 @@ function add(id: number): void {
   if (!entry) return;
   const { device: found } = entry;
   units.set(id, entry);
-  // Unless it sends, it may have been without power since the last load, whoever loaded it.
+  // A generator that does not send may have lost its table with its power since it was last loaded.
   if (!device.pktgenStatus(found, 0)?.running) device.forgetTable(found);
   unitBack(entry);
   heal(entry);
@@ -205,8 +223,9 @@ function add(id: number): void {
 }
 
 /**
- * For a unit that has left and is back under another id since the last scan. It alone: the others may
- * still be asked for by the ids that they had.
+ * Lists a unit that has left and come back under another id since the last scan, and only that one.
+ * A whole scan could also find other units under new ids, while callers still ask for them by their
+ * old ones.
  */
 export function listedAnew(before: UnitEntry, id: number): UnitEntry | undefined {
   if (!units.has(id)) {
@@ -220,9 +239,9 @@ export function listedAnew(before: UnitEntry, id: number): UnitEntry | undefined
 }
 
 /**
- * Another unit may have come under the id since the last scan; and one refused read when it was
- * found would else cost a unit its functions until it is unplugged. That can wait for the end of a
- * capture, which would be told as broken off.
+ * Whether what is known of the unit has to be found out anew. Another unit may have come under its
+ * id since the last scan. Or the unit refused to tell its versions when it was found, which hides
+ * its functions; but this waits for the end of a capture, which would else be told as broken off.
  */
 function tellsOther({ device: unit, info, ownCapture }: UnitEntry): boolean {
   const mac = device.mac(unit);
@@ -230,12 +249,13 @@ function tellsOther({ device: unit, info, ownCapture }: UnitEntry): boolean {
   return info.fpga === null && !ownCapture?.runs && device.versions(unit) !== null;
 }
 
-/** What a restart can change, or another unit that was given the id. */
+/** By these it shows that a unit has other firmware since a restart, or that it is another unit. */
 const IDENTITY = ["mac", "firmware", "fpga", "fpgaKind"] as const;
 
 /**
- * A unit that was away for a moment may have started anew: it is found again when it is not what it
- * was, and else told again what it has lost.
+ * A unit that was away for a moment may have started anew. If it has changed, it is dropped, and the
+ * next step of the scan finds it as a new one. Else its detectors are set again, and the table of
+ * its generator counts as lost.
  */
 function takeBack(entry: UnitEntry): void {
   const now = describe(entry.device);
@@ -258,7 +278,8 @@ function isGone(entry: UnitEntry, othersListed: boolean): boolean {
   if (now < listing.restartUntil) return true;
   if (listing.writer && now - listing.writtenSince < UPDATE_GRACE_MS) return false;
   if (othersListed) return true;
-  // The quick scans for a restarting unit leave the others their full time.
+  // While a restart is expected, scans follow each other quickly. Only one in each `SCAN_MS` counts as a
+  // miss, so that the other units are not dropped too early.
   if (restartExpected() && now - listing.missedAt < SCAN_MS) return false;
   listing.missed++;
   listing.missedAt = now;
@@ -274,7 +295,7 @@ export function backFrom(id: number): UnitEntry | undefined {
   return mac ? [...units.values()].find(({ info }) => info.mac === mac) : undefined;
 }
 
-/** What this process still holds of the unit would be refused to other programs. */
+/** Forgets a unit that has gone, and frees its locks, which would keep other programs from it. */
 function drop(entry: UnitEntry): void {
   units.delete(entry.info.id);
   gone.set(entry.info.id, entry.info.mac);

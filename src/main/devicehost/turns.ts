@@ -1,42 +1,44 @@
 /**
- * When the host may turn to the next unit of its own accord. Each reading keeps its one thread for
- * some tenths of a second, and the units for longer yet: what a user waits for, and what counts on
- * milliseconds, comes first.
+ * Says when the host may scan for units or read the next one. Both block its only thread for some
+ * tenths of a second. So they give way to the calls that a user waits for, and to work that depends
+ * on milliseconds.
  */
 
 import { setImmediate as giveWay, setTimeout as sleep } from "node:timers/promises";
 
 const LOOK_MS = 2;
-/** A click is often several calls in a row. */
+/** A click is often several calls in a row, so readings wait this long for the next one. */
 const AFTER_CALL_MS = 50;
-/** Some pages ask all the time. */
+/** Some pages make calls all the time. Readings wait for calls no longer than this. */
 const CALLS_MS = 250;
-/** What takes longer is a disk that sleeps, or a server that is not there. */
+/** What takes longer probably waits for a sleeping disk or an absent server, so the readings go on. */
 const HOLD_MS = 1000;
-/** Not for long: the application ends a host that it hears no reading from. */
+/** A reading that has waited for so long comes next: the application ends a host that sends none. */
 const OVERDUE_MS = 1000;
 
 let answeredAt = -Infinity;
 /** Since when a turn is waited for. */
 let waitingSince: number | null = null;
-/** Holds that have not ended, and whether one of them has begun. */
+/** How many pieces of work keep the readings off, or wait to do so. */
 let holds = 0;
+/** Whether one of them keeps the readings off now. */
 let isHeld = false;
+/** Whether the host is ending. */
 let isOver = false;
 
 export function callAnswered(): void {
   answeredAt = performance.now();
 }
 
-/** The host ends: nothing begins any more that waits here. */
+/** The host ends: neither a reading nor any work that waits here begins after this. */
 export function endTurns(): void {
   isOver = true;
 }
 
-/** Ends when it is the next unit's turn. */
+/** Waits until the host may scan, or read the next unit. */
 export async function turn(): Promise<void> {
   waitingSince = performance.now();
-  // Calls that have come are served meanwhile.
+  // The calls that have arrived by now are served first.
   await giveWay();
   while (isOver || isHeld || (!isOverdue() && (holds > 0 || isAsked(waitingSince)))) {
     await sleep(LOOK_MS);
@@ -54,8 +56,9 @@ function isAsked(since: number): boolean {
 let lastHold: Promise<unknown> = Promise.resolve();
 
 /**
- * Does what no reading may delay. One such piece of work follows another, and only between two of
- * them does a reading that has waited for long come in.
+ * Does work that no reading may delay. Such pieces of work run one after the other, and a reading
+ * comes between two of them only when it is overdue. When one takes longer than `HOLD_MS`, the next
+ * one and the readings go on beside it.
  */
 export function withoutReadings<Answer>(work: () => Promise<Answer>): Promise<Answer> {
   holds++;
@@ -67,7 +70,7 @@ export function withoutReadings<Answer>(work: () => Promise<Answer>): Promise<An
   const limit = begun.then(() => sleep(HOLD_MS, undefined, { ref: false }));
   lastHold = Promise.race([answer, limit])
     .catch(() => {})
-    // What follows from the answer belongs to it.
+    // The caller has time for its next steps with the answer before a reading begins.
     .then(() => giveWay())
     .finally(() => {
       holds--;

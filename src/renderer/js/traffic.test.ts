@@ -80,6 +80,13 @@ it("believes the detector while it has news", () => {
   expect(load(detector(0, 0), detector(0, 0)), "no new second").toBeCloseTo(50);
   expect(load({}, detector(1, 1e8)), "it was just switched on").toBeCloseTo(50);
   expect(load(detector(0, 0), detector(9, 1e8), 9), "the count went round").toBeCloseTo(50);
+
+  const told = (a: number, b: number) => {
+    const summaries = [Array(a).fill({}), Array(b).fill({})] as Reading["summaries"];
+    return { ...detector(1, 0), summaries };
+  };
+  expect(load(detector(0, 0), told(0, 1)), "only the other port told a second").toBeCloseTo(50);
+  expect(load(detector(0, 0), told(1, 1)), "it told an idle one").toBe(0);
 });
 
 it("takes no rate from counts that do not follow each other", () => {

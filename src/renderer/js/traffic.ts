@@ -112,7 +112,8 @@ export class Traffic {
       const counts = countsSince(now.bank, port, before.bank);
       const rate = this.rateOf(port);
       const detected = reading.microburst?.[port]?.enabled;
-      const measured = detected ? detectedLoad(before, now, port, rate) : null;
+      const tells = detected && !isBehind(reading, port);
+      const measured = tells ? detectedLoad(before, now, port, rate) : null;
       const onWire = counts.bytes + AROUND_A_FRAME * (counts.valid + counts.invalid);
       const load = measured ?? onWire / (seconds * rate);
       return { counts, seconds, load: Math.min(100, 100 * load) };
@@ -120,6 +121,10 @@ export class Traffic {
     return [interval(0), interval(1)];
   }
 }
+
+/** The detectors' clock goes by the port that told more seconds: the other one's count lacks some. */
+const isBehind = ({ summaries }: Reading, port: PortIndex): boolean =>
+  !!summaries?.some((seconds) => seconds.length > summaries[port].length);
 
 /** Null when the detector has nothing new, or may have counted past its end more than once. */
 function detectedLoad(before: Figures, now: Figures, port: PortIndex, rate: number): number | null {

@@ -38,15 +38,19 @@ const AWAITED =
 
 /**
  * The unit hands a buffer over when it is full, or when no frame has come for 100 ms. So when the time
- * is over, the last frames still lie in the one that is being filled: once no other waits, the next to
- * come holds them all.
+ * is over, the last frames still lie in the buffer that is being filled. Once no full one waits, the
+ * next to come holds them all.
  */
 export function recording(unit: UnitDescription, seconds: number): Stream {
   const { handle } = unit;
-  /** By the unit's clock: the computer's may be another. */
+  /** The mirror runs already, so the file has every frame from here on. */
+  const begun = performance.now();
+  /** The stamps of the first and the last frame, by the unit's clock: the computer's may differ. */
   let first: bigint | null = null;
   let last = 0n;
   const span = () => (first === null ? 0 : Number(last - first) / Number(NS_PER_SECOND));
+  /** The seconds until the last buffer came; set when the frames span less than the time asked for. */
+  let untilLast: number | undefined;
 
   let over = 0;
   let hasToldWhy = false;
@@ -56,10 +60,10 @@ export function recording(unit: UnitDescription, seconds: number): Stream {
 
   return {
     head: headOf(unit),
-    span,
+    span: () => untilLast ?? span(),
     read: () => capture.memGet(handle),
 
-    /** A reader takes half a block for damage. */
+    /** Only whole blocks are written: who reads the file takes half a block for damage. */
     whole(bytes) {
       let latest = -1;
       const end = eachBlock(bytes, (type, at) => {
@@ -81,12 +85,17 @@ export function recording(unit: UnitDescription, seconds: number): Stream {
       }
       if (piece.length > 0) {
         // Behind a fast stream no read may ever come back empty.
-        if (isEmptied || span() >= seconds) return "there";
+        if (span() >= seconds) return "there";
+        if (isEmptied) {
+          // A single frame spans no time, however late it came.
+          untilLast = (now - begun) / 1000;
+          return "there";
+        }
         return now - since > PATIENCE_MS ? "missing" : "awaited";
       }
       if (!isEmptied) since = now;
       isEmptied = true;
-      // A filter may let nothing through of what the ports count.
+      // The wait has a limit, since a filter may let nothing through of what the ports count.
       return stillness(now) > STILL_MS || now - since > PATIENCE_MS ? "there" : "awaited";
     },
   };
@@ -108,7 +117,7 @@ function watchCounters(handle: number): (now: number) => number {
     const counts =
       bank &&
       PORT_SLOTS.flatMap(({ valid, crcErrors }) => [bank[valid], bank[crcErrors]]).join(" ");
-    // A unit that does not say may have counted some.
+    // A unit that does not answer may have counted frames.
     if (!counts || counts !== counted) since = now;
     counted = counts ?? null;
     return now - since;

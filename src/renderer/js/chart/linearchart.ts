@@ -7,7 +7,7 @@ import { isSetBack } from "../clocksetback.ts";
 import { t } from "../i18n.ts";
 import { line, textWithin } from "./ink.ts";
 import { dataRange, fitted, niceStep, type Range } from "./linearchart/range.ts";
-import { type Sample, smooth } from "./linearchart/smooth.ts";
+import { runsOf, type Sample, smooth } from "./linearchart/smooth.ts";
 import { plainNumber, wholeNumber } from "./numbers.ts";
 import { CanvasChart, type ChartColours, font, type Rect } from "./surface.ts";
 
@@ -168,7 +168,7 @@ export class LinearChart extends CanvasChart {
   }
 
   draw(): void {
-    // a plan stands still, but not the height that its scale has to fit
+    // A plan has no ticks, but its scale depends on the chart's height, which may have changed.
     if (this.origin === "start") this.updateRange();
     const ctx = this.blank();
     if (!ctx || this.w < 10 || this.h < 10) return;
@@ -270,8 +270,14 @@ export class LinearChart extends CanvasChart {
   }
 
   private drawCurve(ctx: CanvasRenderingContext2D): void {
-    ctx.beginPath();
-    for (const { t, v } of smooth(this.data)) ctx.lineTo(this.xOf(t), this.yOf(v));
-    ctx.stroke();
+    for (const run of runsOf(this.data)) {
+      ctx.beginPath();
+      for (const { t, v } of smooth(run)) {
+        // a single sample has no line to be part of, and is drawn as a dot
+        if (run.length === 1) ctx.arc(this.xOf(t), this.yOf(v), 1, 0, 2 * Math.PI);
+        else ctx.lineTo(this.xOf(t), this.yOf(v));
+      }
+      ctx.stroke();
+    }
   }
 }

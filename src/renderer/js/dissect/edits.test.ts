@@ -158,6 +158,22 @@ describe("texts of every protocol", () => {
     });
   }
 
+  /** What goes wrong when another text is typed over a field's own, and then its own again. */
+  function faultOf(frame: Uint8Array, path: string, text: Uint8Array, other: Uint8Array) {
+    try {
+      const changed = retype(frame, path, other);
+      if (!nodeAt(dissect(changed), path)) {
+        // Some protocols show no field in the place of an empty text.
+        return other.length === 0 ? undefined : "the field is gone";
+      }
+      // A length that didn't follow would leave some of the other text behind.
+      const same = Buffer.compare(retype(changed, path, text), frame) === 0;
+      return same ? undefined : "typed back, the frame is another";
+    } catch (error) {
+      return String(error);
+    }
+  }
+
   it("grow and shrink with all that counts them", async () => {
     const wrong: string[] = [];
     for (const { name, frame } of await allSamples()) {
@@ -165,12 +181,9 @@ describe("texts of every protocol", () => {
         const { start, len } = nodeAt(dissect(frame), path) as FrameNode;
         const text = frame.subarray(start, start + len);
         for (const other of [join(text, "1"), join()]) {
-          const changed = retype(frame, path, other);
-          // Some protocols show no field in the place of an empty text.
-          const gone = other.length === 0 && !nodeAt(dissect(changed), path);
-          // A length that didn't follow would leave some of the other text behind.
-          if (!gone && Buffer.compare(retype(changed, path, text), frame) !== 0) {
-            wrong.push(`${name}: ${path}, ${other.length} bytes`);
+          const fault = faultOf(frame, path, text, other);
+          if (fault) {
+            wrong.push(`${name}: ${path}, ${other.length} bytes: ${fault}`);
           }
         }
       }

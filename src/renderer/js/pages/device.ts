@@ -14,7 +14,7 @@ import { createInformation } from "./device/information.ts";
 import { createNetworkConnection } from "./device/netconn.ts";
 import { followUpdates, forgetUpdate, type Update, updateOf } from "./device/updates.ts";
 
-/** For now only `kelvane-cmd` runs it. */
+/** The self test is run with `kelvane-cmd`. Its panel is hidden here, so the window starts none. */
 const SHOW_SELFTEST: boolean = false;
 
 export function createDevice(context: PageContext): Page {

@@ -69,7 +69,7 @@ export function createLinkScope(context: PageContext): Page {
     void (fpgaOf(scope) < FPGA.SEQUENCER ? hostScan(scope, port) : startPump(scope));
   }
 
-  /** All that is known of a port: a new page takes over what the last one was at. */
+  /** Shows all that is known of a port: a new page goes on where the last one was. */
   function showAll(port: ScopePort): void {
     const card = cardOf(port);
     card.eye.show(port.partial ?? port.lastEye);
@@ -128,7 +128,7 @@ export function createLinkScope(context: PageContext): Page {
   };
   scope.ports.forEach(showAll);
   const unit = context.device();
-  // now, since whoever wants to capture need not come by here first
+  // The unit is healed at once: a user may capture without ever opening this page.
   if (unit && available(unit)) void healUnit(scope);
 
   return {
@@ -140,7 +140,6 @@ export function createLinkScope(context: PageContext): Page {
     mount() {
       for (const port of scope.ports) {
         if (port.deepThisSession && !port.scan) restoreJitter(port, cardOf(port));
-        refreshBaseBtn(port, cardOf(port));
       }
       ticking = window.setInterval(() => {
         for (const { rxChart } of cards) if (!rxChart.canvas.hidden) rxChart.tick();
@@ -153,7 +152,10 @@ export function createLinkScope(context: PageContext): Page {
 
     onSample(reading) {
       takeReading(scope, reading);
-      for (const card of cards) card.refresh();
+      for (const port of scope.ports) {
+        cardOf(port).refresh();
+        refreshBaseBtn(port, cardOf(port)); // before a scan, the port's speed chooses the reference
+      }
       showSignal();
       modules.withReading(reading);
     },

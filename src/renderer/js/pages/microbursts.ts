@@ -106,19 +106,20 @@ export function createMicrobursts(context: PageContext): Page {
 
   function relabelWindows(): void {
     for (const timeline of timelines) timeline.relabel();
-    durations.relabel();
-    senders.relabel();
-    const scales = [...new Set(ports.map(({ winScale }) => winScale))].sort();
+    durations.count();
+    senders.refreshSenders();
+    const scales = [...new Set(ports.map(({ rate }) => rate.winScale))].sort();
     for (const [k, option] of [...peakWindow.options].entries()) {
       setText(option, scales.map((scale: WindowScale) => windowLabels(scale)[k]).join(" / "));
     }
   }
 
-  /** A port starts from nothing, whichever way its switch was flipped. */
+  /** A port that was switched off here starts from nothing; one that a script switched off goes on. */
   function watch(port: DetectorPort, on: boolean): void {
     port.wanted = on;
     port.watching = on;
-    clearPort(port);
+    if (!on || port.isOff) clearPort(port);
+    port.isOff = !on;
     showCards();
     void kelvane
       .microburstEnable(id, port.index, on)
@@ -135,7 +136,6 @@ export function createMicrobursts(context: PageContext): Page {
 
   function clearPort(port: DetectorPort): void {
     port.clear();
-    port.rates = []; // another one may have been chosen to measure against
     timelines[port.index]?.chart.clear();
     gaps[port.index]?.chart.clear();
     senders.clearMarks(port.index);
@@ -145,16 +145,14 @@ export function createMicrobursts(context: PageContext): Page {
   function takeStatus(port: DetectorPort, reading: Reading, status: DetectorStatus): void {
     const { enabled, bytesPerClock, windowScale = 1 } = status;
     const watching = port.wanted ?? enabled;
+    if (watching) port.isOff = false;
     if (watching !== port.watching) {
       port.watching = watching;
       showCards();
     }
-    port.bpc = bytesPerClock;
-    if (windowScale !== port.winScale) {
-      port.winScale = windowScale;
-      port.clear(); // its bins had another length
-      relabelWindows();
-    }
+    const { winScale } = port.rate;
+    port.rate = { bpc: bytesPerClock, winScale: windowScale };
+    if (windowScale !== winScale) relabelWindows();
     // a reading taken before the unit took the change does not flip the switch back
     if (port.wanted === null || port.wanted === enabled) {
       port.wanted = null;

@@ -4,6 +4,21 @@ export interface Sample {
   readonly v: number;
 }
 
+/** When two samples are further apart than this, in seconds, nobody measured what was between them. */
+const GAP_S = 10;
+
+/** Cuts the samples into runs without such a gap. Each run is a curve of its own. */
+export function runsOf(data: readonly Sample[]): readonly (readonly Sample[])[] {
+  const runs: Sample[][] = [];
+  let last: Sample | undefined;
+  for (const sample of data) {
+    if (last && sample.t - last.t <= GAP_S) runs.at(-1)?.push(sample);
+    else runs.push([sample]);
+    last = sample;
+  }
+  return runs;
+}
+
 const PIECES = 8;
 
 /**

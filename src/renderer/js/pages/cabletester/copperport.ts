@@ -23,14 +23,28 @@ import { type CableTestResult, isFaulty, pairRows } from "./pairs.ts";
 
 const HEADERS = ["", "Status", "Length / distance"] as const;
 
-export function createPortCard(id: number, p: PortIndex, signal: PageSignal) {
-  let testing = false;
-  let unitTests = false;
-  let failed = false;
-  let result: CableTestResult | null = null;
+/** What is known of a port's cable. */
+export interface CableTests {
+  /** A test by hand is under way. */
+  testing: boolean;
+  /** The last test by hand gave no result. */
+  failed: boolean;
+  result: CableTestResult | null;
   /** When the last test ended that the card tells of: an older one says nothing new. */
-  let endedAt = Number.NEGATIVE_INFINITY;
-  let automatic: CableTestResult | null = null;
+  endedAt: number;
+  automatic: CableTestResult | null;
+}
+
+export const untested = (): CableTests => ({
+  testing: false,
+  failed: false,
+  result: null,
+  endedAt: Number.NEGATIVE_INFINITY,
+  automatic: null,
+});
+
+export function createPortCard(id: number, p: PortIndex, tests: CableTests, signal: PageSignal) {
+  let unitTests = false;
 
   const nothing = el("div", { class: "empty" });
   const pairs = table<TableRow>(HEADERS, []);
@@ -48,6 +62,7 @@ export function createPortCard(id: number, p: PortIndex, signal: PageSignal) {
   paint();
 
   function stateNow(): readonly [word: string, kind: ChipKind | null] {
+    const { testing, failed, result } = tests;
     if (testing) return ["testing", "warn"];
     if (result) return isFaulty(result) ? ["fault", "bad"] : ["all pairs ok", "ok"];
     if (unitTests) return ["automatic test running", "warn"];
@@ -55,6 +70,7 @@ export function createPortCard(id: number, p: PortIndex, signal: PageSignal) {
   }
 
   function paint(): void {
+    const { testing, result } = tests;
     setChip(state, ...stateNow());
     button.disabled = testing || unitTests;
     nothing.hidden = !!result;
@@ -69,15 +85,15 @@ export function createPortCard(id: number, p: PortIndex, signal: PageSignal) {
 
   const run = () =>
     whileDisabled(button, async () => {
-      testing = true;
-      result = null;
+      tests.testing = true;
+      tests.result = null;
       paint();
       const answer = await kelvane.cableTest(id, p);
-      testing = false;
-      endedAt = Date.now();
-      failed = !answer;
-      result = answer && { ...answer, at: endedAt, auto: false };
-      if (failed && !root.isConnected) {
+      tests.testing = false;
+      tests.endedAt = Date.now();
+      tests.failed = !answer;
+      tests.result = answer && { ...answer, at: tests.endedAt, auto: false };
+      if (tests.failed && !root.isConnected) {
         Object.assign(signal, { alert: true, alertWhy: "test failed" });
       }
       paint();
@@ -89,18 +105,19 @@ export function createPortCard(id: number, p: PortIndex, signal: PageSignal) {
     /** What a reading tells of the tests that the unit runs by itself. */
     follow(tested: CableTestReading | null | undefined, runs: boolean): void {
       unitTests = runs;
-      automatic = tested ?? automatic;
+      tests.automatic = tested ?? tests.automatic;
+      const { testing, automatic, endedAt } = tests;
       if (testing) return;
       if (automatic && automatic.at > endedAt) {
-        result = automatic;
-        endedAt = automatic.at;
+        tests.result = automatic;
+        tests.endedAt = automatic.at;
       }
       paint();
     },
 
     report(): ReportBlock {
       const name = `${t("Port")} ${"AB"[p]}`;
-      const newest = result ?? automatic;
+      const newest = tests.result ?? tests.automatic;
       if (!newest) return note(named(name, t("Not tested yet")));
       const kind = t(newest.auto ? "automatic test" : "manual test");
       return tableBlock(

@@ -18,8 +18,11 @@ const scanned = (fit: JitterFit, { oneGig } = EYE): Pick<PortFindings, "jitFit" 
   const [a, b] = [1 - fit.dj / bitPs(oneGig), (-2 * fit.rj) / bitPs(oneGig)];
   return { jitFit: fit, bathtub: { P: [], a, b, Q12, open12: a + b * Q12 } };
 };
-const stored = (more: Partial<EyeAnalysis> = {}) =>
-  loadBaseline({ link: "unit.0", last: { ...EYE, ...more } });
+const scannedPort = (more: Partial<EyeAnalysis> = {}) => {
+  const last = { ...EYE, ...more };
+  return { link: "unit.0", last, oneGig: last.oneGig };
+};
+const stored = (more?: Partial<EyeAnalysis>) => loadBaseline(scannedPort(more));
 const QUIET = { jitFit: null, rxNow: null, pcsErr: 0 };
 
 const acts = (
@@ -103,15 +106,29 @@ it("compares a scan with the link's reference", () => {
   expect(line(half)).toContain("V -12 pts");
   expect(recommend(half, QUIET, stored())[0]?.why).toContain("down 12 points");
 
-  clearBaseline("unit.0");
+  clearBaseline(scannedPort());
   expect(stored()).toBeNull();
 });
 
-it("compares no scan at another speed, or with the equalisers set otherwise", () => {
-  saveBaseline("unit.0", { ...EYE, oneGig: true }, null);
-  expect([stored(), stored({ oneGig: true, eq: "adapted" })]).toEqual([null, null]);
-  expect(stored({ oneGig: true })).toMatchObject({ hOpen: EYE.hOpen });
-  expect(loadBaseline({ link: "unit.0", last: null })).not.toBeNull();
+it("keeps a reference for each speed, and compares no scan with the other's", () => {
+  // earlier versions kept one record for both speeds
+  kept.set("linkscope.base.unit.0", JSON.stringify(EYE));
+  expect([stored({ oneGig: true }), stored({ eq: "adapted" })]).toEqual([null, null]);
+  saveBaseline("unit.0", { ...EYE, oneGig: true, hOpen: 0.8 }, null);
+  saveBaseline("unit.0", { ...EYE, oneGig: true, hOpen: 0.7 }, null);
+  const openings = () => [stored()?.hOpen, stored({ oneGig: true })?.hOpen];
+  expect(openings()).toEqual([0.53, 0.7]);
+
+  // before its first scan, a port goes by the speed that it runs at
+  const found = [false, true, null].map((oneGig) =>
+    loadBaseline({ link: "unit.0", last: null, oneGig }),
+  );
+  expect(found.map((base) => base?.hOpen)).toEqual([0.53, 0.7, undefined]);
+  clearBaseline({ link: "unit.0", last: null, oneGig: true });
+  expect(openings()).toEqual([0.53, undefined]);
+  clearBaseline(scannedPort());
+  expect([...kept]).toEqual([]);
+
   // the first ones did not keep their speed
   kept.set("linkscope.base.unit.0", '{"hOpen":0.5,"vOpen":0.4,"eq":"ref"}');
   expect(stored({ oneGig: true })).not.toBeNull();

@@ -86,8 +86,9 @@ export function showInterpretation(port: PortFindings, view: FindingsView): void
 }
 
 /** The reference button offers what the link lacks. */
-export function refreshBaseBtn(port: PortFindings, { baseBtn }: FindingsView): void {
+export function refreshBaseBtn(port: PortFindings, { baseBtn, baseLine }: FindingsView): void {
   const base = loadBaseline(port);
+  if (base && !port.last) setText(baseLine, ""); // it may still say that there is none
   setText(baseBtn, t(base ? "Remove reference" : "Set as reference"));
   baseBtn.disabled = !base && !port.last;
 }
@@ -95,7 +96,7 @@ export function refreshBaseBtn(port: PortFindings, { baseBtn }: FindingsView): v
 /** Its click: removes the link's reference, or makes one of the last eye. */
 export function toggleBaseline(port: PortFindings, view: FindingsView): void {
   const { link, last, jitFit } = port;
-  if (loadBaseline(port)) clearBaseline(link);
+  if (loadBaseline(port)) clearBaseline(port);
   else if (last) saveBaseline(link, last, jitFit);
   if (last) showInterpretation(port, view);
   else setText(view.baseLine, t("no reference stored for this link yet"));

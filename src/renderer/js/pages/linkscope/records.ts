@@ -144,7 +144,7 @@ export interface Baseline {
   readonly ber: number;
   readonly floor: number;
   readonly at: number;
-  /** Only scans of one kind compare. The first references did not keep their speed. */
+  /** A scan compares only with a reference of its own kind. The first ones did not keep their speed. */
   readonly eq: EqualiserMode;
   readonly oneGig?: boolean;
   readonly dj?: number;
@@ -157,6 +157,8 @@ export interface Baseline {
 export interface PortFindings {
   /** Names the link in the window's storage: "<MAC, or else id, of the unit>.<0 or 1>". */
   readonly link: string;
+  /** The port runs at 1 Gb/s now, and not at 10; null until a reading tells. */
+  oneGig: boolean | null;
   /** The last grid, and what it says. */
   lastEye: Eye | null;
   last: EyeAnalysis | null;

@@ -1,4 +1,4 @@
-/** The eye of a link that its later scans are compared with, kept by the window. */
+/** The eyes that a link's later scans are compared with, one for each speed. The window keeps them. */
 
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
@@ -7,33 +7,45 @@ import { readStored, writeStored } from "../../storage.ts";
 import { errorRate } from "./amounts.ts";
 import type { Baseline, EyeAnalysis, JitterFit, PortFindings } from "./records.ts";
 
-type LinkScan = Pick<PortFindings, "link" | "last">;
+type LinkScan = Pick<PortFindings, "link" | "last" | "oneGig">;
 
 const baseKey = (link: string) => `linkscope.base.${link}`;
 
-/** One that the port's last scan cannot be compared with counts as none. */
-export function loadBaseline({ link, last }: LinkScan): Baseline | null {
+/** Earlier versions kept a single record, which counts as a list of one. */
+function readAll(link: string): Baseline[] {
   try {
-    const stored = JSON.parse(readStored(baseKey(link)) ?? "null");
-    return stored && compares(stored, last) ? stored : null;
+    return [JSON.parse(readStored(baseKey(link)) ?? "null")].flat().filter(Boolean);
   } catch {
-    return null; // not a record: as good as none
+    return []; // a text that is no record counts as none
   }
 }
 
-function compares({ oneGig, eq }: Baseline, last: EyeAnalysis | null): boolean {
+const writeAll = (link: string, all: readonly Baseline[]): boolean =>
+  writeStored(baseKey(link), all.length > 0 ? JSON.stringify(all) : null);
+
+/** The reference that the port's last scan compares with. Before a scan, the port's own speed chooses it. */
+export const loadBaseline = (port: LinkScan): Baseline | null =>
+  readAll(port.link).find((base) => compares(base, port)) ?? null;
+
+function compares({ oneGig, eq }: Baseline, { last, ...port }: LinkScan): boolean {
   if (oneGig === undefined) return eq === "ref";
-  return !last || (oneGig === last.oneGig && eq === last.eq);
+  return last ? oneGig === last.oneGig && eq === last.eq : oneGig === port.oneGig;
 }
 
+/** The new reference takes the place of the link's last one at the same speed. */
 export function saveBaseline(link: string, m: EyeAnalysis, fit: JitterFit | null): void {
   const { hOpen, vOpen, ber, floor, at, eq, oneGig } = m;
   const jitter = fit && { dj: fit.dj, rj: fit.rj, tj: fit.tj, pe: fit.pe };
   const baseline: Baseline = { hOpen, vOpen, ber, floor, at, eq, oneGig, ...jitter };
-  writeStored(baseKey(link), JSON.stringify(baseline));
+  writeAll(link, [...readAll(link).filter((other) => other.oneGig === !oneGig), baseline]);
 }
 
-export const clearBaseline = (link: string): boolean => writeStored(baseKey(link), null);
+/** Removes the reference that `loadBaseline` finds. */
+export const clearBaseline = (port: LinkScan): boolean =>
+  writeAll(
+    port.link,
+    readAll(port.link).filter((base) => !compares(base, port)),
+  );
 
 /** How far a link's openings have moved since its reference, in points of a percent. */
 export function drift(m: EyeAnalysis, base: Baseline) {

@@ -1,6 +1,6 @@
 /**
  * What is known of a unit's two receivers, and the scans that run on them. It outlives the page: a
- * change of language builds that anew while a scan goes on.
+ * change of language builds a new page while a scan goes on.
  */
 
 import { FPGA_EQUALISERS, FPGA_PCS, FPGA_SECTIONS } from "../../../../core/shared/bitstreams.ts";
@@ -34,7 +34,7 @@ export interface Said {
 
 export type ScanKind = "quick" | "continuous" | "deep";
 
-/** A scan, from the click to its end. Whoever works on one stops when it is no longer its port's. */
+/** A scan, from the click to its end. Code that works on one stops once the port has let go of it. */
 export interface Scan {
   readonly kind: ScanKind;
   /** The further looks of a deep scan, behind its first eye. */
@@ -73,7 +73,6 @@ export interface ScopePort extends PortFindings {
   linkUp: boolean | null;
   /** Readings in a row that found it down. */
   linkDownN: number;
-  oneGig: boolean | null;
   /** A scan changes its speed there and back: readings taken meanwhile tell nothing of the link. */
   bouncing: boolean;
   /** The host sweeps it, or ends what a stopped scan had begun. */

@@ -27,17 +27,12 @@ export function createDurations(ports: Ports) {
   });
 
   /** One axis for both ports. */
-  function relabel(): void {
+  function count(): void {
     const scale = commonScale(ports);
     const bins = Array.from({ length: BINS }, (_, bin) => binText(bin, scale));
     chart.setCategories(
       bins.map((label) => ({ label, hint: t("bursts of {bin}", { bin: label }) })),
     );
-    count();
-  }
-
-  function count(): void {
-    const scale = commonScale(ports);
     chart.setData(ports.map((port) => port.histOn(scale)));
   }
 
@@ -51,13 +46,12 @@ export function createDurations(ports: Ports) {
     if (line) setText(line.text, t(words, told));
   }
 
-  relabel();
   for (const port of ports) renderHistLine(port, 0);
 
   return {
     chart,
     lines: lines.map(({ root }) => root),
-    relabel,
+    count,
     renderHistLine,
     paint(theme: ChartTheme): void {
       chart.setTheme(theme);

@@ -4,9 +4,12 @@ import { clocksToUs } from "../../../../core/shared/detectorclock.ts";
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
-import type { SenderSum } from "./fold.ts";
+import type { SenderEvent, SenderSum } from "./fold.ts";
 
-type Figures = SenderRow | SenderSum;
+/** Of one second, or of many. */
+type Figures = SenderEvent | SenderSum;
+
+const rowOf = (of: Figures): SenderRow => ("entry" in of ? of.entry : of);
 
 export interface Metrics {
   /** The longest unbroken stretch at 100 % of the link, in µs. */
@@ -27,24 +30,32 @@ export const longestBurst = ({ bursts, satMax, maxLoadClocks, clocksSum }: Sende
   Math.max(satMax, maxLoadClocks, bursts === 0 ? 0 : clocksSum / bursts);
 
 export const burstTime = (of: Figures): number =>
-  clocksToUs("durMax" in of ? of.durMax : longestBurst(of));
+  clocksToUs("entry" in of ? longestBurst(of.entry) : of.durMax);
 
-/** `bpc`: the port's bytes a clock. */
-export const metricVals = (of: Figures, bpc: number): Metrics => ({
-  flat: clocksToUs(of.satMax),
-  dur: burstTime(of),
-  bytes: of.bursts === 0 ? 0 : of.bytesSum / of.bursts,
-  load: loadOf(of.maxLoadBytes, of.maxLoadClocks, bpc),
-});
+/** What the link carries in the time of the second's bursts, in bytes. */
+export const roomOf = ({ entry, rate }: SenderEvent): number => entry.clocksSum * rate.bpc;
 
-const loadOf = (bytes: number, clocks: number, bpc: number) =>
-  clocks === 0 ? 0 : Math.min(100, (100 * bytes) / (clocks * bpc));
+const loadOf = (bytes: number, room: number) =>
+  room === 0 ? 0 : Math.min(100, (100 * bytes) / room);
+
+export const hardestLoad = ({ entry, rate }: SenderEvent): number =>
+  loadOf(entry.maxLoadBytes, entry.maxLoadClocks * rate.bpc);
+
+export function metricVals(of: Figures): Metrics {
+  const { satMax, bursts, bytesSum } = rowOf(of);
+  return {
+    flat: clocksToUs(satMax),
+    dur: burstTime(of),
+    bytes: bursts === 0 ? 0 : bytesSum / bursts,
+    load: "entry" in of ? hardestLoad(of) : of.load,
+  };
+}
 
 /** The bursts that nobody dominated, in a second that told nothing else of them. */
-export const isBlind = ({ multi, satSum, bytesSum, clocksSum }: Figures): boolean =>
+export const isBlind = ({ multi, satSum, bytesSum, clocksSum }: SenderRow): boolean =>
   multi && satSum === 0 && bytesSum === 0 && clocksSum === 0;
 
-export const senderName = ({ multi, hasIp, ip, mac }: Figures): string =>
+export const senderName = ({ multi, hasIp, ip, mac }: SenderRow): string =>
   multi ? t("Port Oversubscription") : (hasIp && ip) || mac;
 
 export function durationText(us: number): string {
@@ -63,16 +74,18 @@ export function decimalBytesText(bytes: number): string {
 export const percentText = (load: number): string => `${fixed(load, 1)} %`;
 
 /** From "Bursts" to "Load max". */
-export function figureCells(of: Figures, bpc: number): (string | number)[] {
-  if (isBlind(of)) return [of.bursts, ...Array<string>(6).fill("-")];
-  const { flat, dur, bytes, load } = metricVals(of, bpc);
+export function figureCells(of: Figures): (string | number)[] {
+  const row = rowOf(of);
+  const { bursts, satSum, bytesSum } = row;
+  if (isBlind(row)) return [bursts, ...Array<string>(6).fill("-")];
+  const { flat, dur, bytes, load } = metricVals(of);
   return [
-    of.bursts,
+    bursts,
     durationText(dur),
-    durationText(of.bursts === 0 ? 0 : clocksToUs(of.satSum) / of.bursts),
+    durationText(bursts === 0 ? 0 : clocksToUs(satSum) / bursts),
     durationText(flat),
     decimalBytesText(bytes),
-    percentText(loadOf(of.bytesSum, of.clocksSum, bpc)),
+    percentText(loadOf(bytesSum, "entry" in of ? roomOf(of) : of.room)),
     percentText(load),
   ];
 }

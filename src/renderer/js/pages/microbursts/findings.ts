@@ -72,12 +72,11 @@ function senderBlocks({ folds, sampled, unattributed }: CoveredFold, ports: Port
     .qualify()
     .slice(0, MOST_SENDERS)
     .map(({ port, sum }) => {
-      const { letter, bpc } = ports[port];
-      const { dur, flat, bytes, load } = metricVals(sum, bpc);
+      const { dur, flat, bytes, load } = metricVals(sum);
       const figures = isBlind(sum)
         ? Array<string>(4).fill("—")
         : [durationText(dur), durationText(flat), decimalBytesText(bytes), percentText(load)];
-      return [letter, senderName(sum), sum.bursts, ...figures];
+      return [ports[port].letter, senderName(sum), sum.bursts, ...figures];
     });
   if (rows.length === 0) return [];
   const headers = ["Port", "Sender", "Bursts", "Longest", "Flat out", "Bytes", "Load"];

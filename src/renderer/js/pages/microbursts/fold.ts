@@ -2,7 +2,8 @@
 
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../../../core/shared/ports.ts";
-import { longestBurst, senderName } from "./figures.ts";
+import type { Rate } from "./burstspeed.ts";
+import { hardestLoad, longestBurst, roomOf, senderName } from "./figures.ts";
 import { LeastFirst } from "./leastfirst.ts";
 
 /** One second of one sender. */
@@ -17,11 +18,17 @@ export interface SenderEvent {
   /** The same as it is read. */
   readonly time: string;
   readonly entry: SenderRow;
+  /** What the second was measured against. */
+  readonly rate: Rate;
 }
 
 export interface SenderSum extends SenderRow {
   /** The longest burst, in clocks. */
   durMax: number;
+  /** What the link carries in the time of all bursts, in bytes. */
+  room: number;
+  /** The hardest-pushing burst, in percent of the link. */
+  load: number;
 }
 
 /** Kept of a sender: the events that are listed, and for each so many instants that are marked. */
@@ -39,17 +46,16 @@ export function srcKey(port: PortIndex, { multi, hasIp, ip, mac }: SenderRow): s
   return hasIp ? `${port}|I${ip}` : `${port}|M${mac}`;
 }
 
-export function foldInto(sum: SenderSum, more: SenderRow): void {
+export function foldInto(sum: SenderSum, event: SenderEvent): void {
+  const { entry: more } = event;
   sum.durMax = Math.max(sum.durMax, longestBurst(more));
+  sum.room += roomOf(event);
+  sum.load = Math.max(sum.load, hardestLoad(event));
   sum.bursts += more.bursts;
   sum.satSum += more.satSum;
   sum.bytesSum += more.bytesSum;
   sum.clocksSum += more.clocksSum;
   sum.satMax = Math.max(sum.satMax, more.satMax);
-  if (more.maxLoadBytes * sum.maxLoadClocks > sum.maxLoadBytes * more.maxLoadClocks) {
-    sum.maxLoadBytes = more.maxLoadBytes;
-    sum.maxLoadClocks = more.maxLoadClocks;
-  }
 }
 
 /** Cuts in steps, so that a full list is not moved at every second. */
@@ -82,7 +88,7 @@ export class SenderFold {
   }
 
   take(event: SenderEvent, cap: number): void {
-    foldInto(this.sum, event.entry);
+    foldInto(this.sum, event);
     this.recent.push(event);
     this.times.push(event.when);
     this.keep(cap);
@@ -162,7 +168,8 @@ export class Folds {
     } else {
       // `durMax` comes first, which gives sums a layout of their own: in one shared with the entries
       // a sum beyond 2^30 makes the engine store that figure of every entry apart, in 12 bytes more
-      const sum = { durMax: longestBurst(entry), ...entry };
+      const [durMax, room, load] = [longestBurst(entry), roomOf(event), hardestLoad(event)];
+      const sum = { durMax, room, load, ...entry };
       fold = new SenderFold(sender, port, this.births++, sum, [event], [when]);
       this.senders.set(sender, fold);
       this.events++;

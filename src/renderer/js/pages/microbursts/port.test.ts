@@ -1,8 +1,11 @@
 import { expect, it } from "vitest";
 import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
-import { binText } from "./detector.ts";
+import { type Rate, TEN_GIG } from "./burstspeed.ts";
+import { BINS, binText, type WindowScale } from "./detector.ts";
 import { gapWords } from "./gapwords.ts";
-import { DetectorPort } from "./port.ts";
+import { commonScale, DetectorPort, loadOf } from "./port.ts";
+
+const ONE_GIG: Rate = { bpc: 0.8, winScale: 8 };
 
 const second = (sequence: number) =>
   ({ sequence, bursts: 2, hist: [2, 0], saturatedClocks: 15_625_000 }) as unknown as SecondSummary;
@@ -19,15 +22,55 @@ it("counts a second once, and draws the seconds of one reading a second apart", 
   expect(times(50, second(6), second(7))).toEqual([49, 50]); // the clock was set back
 });
 
+/** Tells a second measured at that rate: in the last bin one long burst that fills the link. */
+function tell(port: DetectorPort, now: number, { bpc, winScale }: Rate, ...hist: number[]): void {
+  const [longestClocks, saturatedClocks] =
+    hist.length === BINS ? [1e8, 1e8] : [1536 * winScale * 2 ** (hist.length - 1), 0];
+  const measured = { longestClocks, saturatedClocks, bytes: 1e8 * bpc };
+  port.takeSeconds(now, [{ ...second(now), ...measured, hist }]);
+}
+
+const named = (port: DetectorPort, scale: WindowScale) =>
+  port
+    .histOn(scale)
+    .flatMap((count, bin) => (count ? [`${binText(bin, scale)}: ${count}`] : []))
+    .join(", ");
+
 it("names the bursts of a slower port beside a faster one by how long they lasted", () => {
   const port = new DetectorPort(1);
-  port.winScale = 8;
-  port.hist = [4, 3, 0, 0, 0, 0, 0, 0, 1, 0, 0, 2];
-  expect(port.histOn(8)).toBe(port.hist);
-  const named = port
-    .histOn(1)
-    .flatMap((count, bin) => (count ? [`${binText(bin, 1)}: ${count}`] : []));
-  expect(named).toEqual(["<105 µs: 4", "<210 µs: 3", "≥13.4 ms: 3"]);
+  port.rate = ONE_GIG;
+  tell(port, 1, ONE_GIG, 4, 3, 0, 0, 0, 0, 0, 0, 1, 0, 0, 2);
+  expect(named(port, 8)).toBe("<105 µs: 4, <210 µs: 3, <26.8 ms: 1, ≥107 ms: 2");
+  expect(named(port, 1)).toBe("<105 µs: 4, <210 µs: 3, ≥13.4 ms: 3");
+});
+
+it("keeps its bursts as long as they were when it changes its speed, also those told late", () => {
+  const port = new DetectorPort(0);
+  port.rate = TEN_GIG;
+  tell(port, 1, TEN_GIG, 5);
+  port.rate = ONE_GIG;
+  tell(port, 2, TEN_GIG, 0, 0, 0, 0, 0, 7);
+  tell(port, 3, ONE_GIG, 6);
+  tell(port, 4, ONE_GIG, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1);
+  expect(named(port, 8)).toBe("<105 µs: 11, <420 µs: 7, <53.7 ms: 1");
+  port.rate = TEN_GIG;
+  tell(port, 5, ONE_GIG, 0, 9, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2);
+  expect(named(port, 1)).toBe("<13 µs: 5, <105 µs: 6, <210 µs: 9, <420 µs: 7, ≥13.4 ms: 3");
+
+  const shared = () => commonScale([port, port]);
+  port.rate = ONE_GIG;
+  expect(shared()).toBe(8);
+  tell(port, 8, TEN_GIG, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1);
+  expect(shared(), "nobody knows how far beyond 13.4 ms it went").toBe(1);
+  port.clear();
+  expect([named(port, 8), shared()]).toEqual(["", 8]);
+});
+
+it("takes a full link of 10 Gb/s as measured against 1 Gb/s where that was chosen", () => {
+  const port = new DetectorPort(0);
+  port.rate = ONE_GIG;
+  tell(port, 1, { ...ONE_GIG, bpc: 8 }, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1);
+  expect([named(port, 8), commonScale([port, port])]).toEqual(["≥107 ms: 1", 8]);
 });
 
 it("works out the bandwidth from a counter that wraps", () => {
@@ -46,15 +89,15 @@ it("shows no full link while the port becomes slower: a second is older than the
   const port = new DetectorPort(0);
   const [tenth, slowTenth] = [125e6, 12.5e6];
   const seconds = [
-    [tenth, 8],
-    [tenth, 0.8],
-    [tenth / 2, 0.8],
-    [slowTenth, 0.8],
+    [tenth, TEN_GIG],
+    [tenth, ONE_GIG],
+    [tenth / 2, ONE_GIG],
+    [slowTenth, ONE_GIG],
   ] as const;
-  const loads = seconds.map(([wireBytes, bpc], number) => {
-    port.bpc = bpc;
+  const loads = seconds.map(([wireBytes, rate], number) => {
+    port.rate = rate;
     const told = { ...second(number), wireBytes };
-    return port.takeSeconds(number, [told]).map((taken) => port.loadOf(taken.second)[0]);
+    return port.takeSeconds(number, [told]).map((taken) => loadOf(taken)[0]);
   });
   expect(loads).toEqual([[10], [10], [5], [10]]);
 

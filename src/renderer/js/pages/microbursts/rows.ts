@@ -1,6 +1,5 @@
 /** The senders as rows of the table, each with the seconds behind it. */
 
-import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../../../core/shared/ports.ts";
 import { burstTime, figureCells, metricVals, senderName } from "./figures.ts";
 import { predsMatch, type SenderFilter } from "./filter.ts";
@@ -11,15 +10,12 @@ import { commonScale, type DetectorPort, type Ports } from "./port.ts";
 class EventLine {
   readonly key: string;
 
-  constructor(
-    readonly event: SenderEvent,
-    private readonly port: DetectorPort,
-  ) {
+  constructor(readonly event: SenderEvent) {
     this.key = event.key;
   }
 
   get cells() {
-    return ["", this.event.time, ...figureCells(this.event.entry, this.port.bpc)];
+    return ["", this.event.time, ...figureCells(this.event)];
   }
 }
 
@@ -41,21 +37,21 @@ export class SenderLine {
   }
 
   get cells() {
-    return [this.at.letter, senderName(this.who), ...figureCells(this.who, this.at.bpc)];
+    return [this.at.letter, senderName(this.who), ...figureCells(this.who)];
   }
 
   /** The newest first. */
   get children(): readonly EventLine[] {
     this.listed ??= this.fold.recent
       .filter(this.shows.lists)
-      .map((event) => new EventLine(event, this.at))
+      .map((event) => new EventLine(event))
       .reverse();
     return this.listed;
   }
 
   /** The seconds kept of it, listed or not. */
   get seconds(): readonly SenderEvent[] {
-    return this.fold.recent.filter(({ entry }) => this.shows.longEnough(entry));
+    return this.fold.recent.filter((event) => this.shows.longEnough(event));
   }
 
   /** When its markers stand. */
@@ -69,7 +65,7 @@ class Shows {
   private readonly letter: string;
 
   constructor(
-    private readonly port: DetectorPort,
+    port: DetectorPort,
     private readonly filter: SenderFilter,
     /** Microseconds; 0 for every burst. */
     readonly shortest: number,
@@ -77,13 +73,13 @@ class Shows {
     this.letter = port.letter.toLowerCase();
   }
 
-  longEnough(of: SenderRow | SenderSum): boolean {
+  longEnough(of: SenderEvent | SenderSum): boolean {
     return this.shortest === 0 || burstTime(of) >= this.shortest;
   }
 
   /** Of a sender's seconds, those that are listed under it. */
-  readonly lists = ({ entry }: SenderEvent, at: number, { length }: readonly unknown[]) =>
-    at >= length - RECENT_CAP && this.longEnough(entry) && this.matches(entry);
+  readonly lists = (event: SenderEvent, at: number, { length }: readonly unknown[]) =>
+    at >= length - RECENT_CAP && this.longEnough(event) && this.matches(event);
 
   takes({ name, sum, recent }: SenderFold): boolean {
     if (!this.longEnough(sum)) return false;
@@ -95,9 +91,9 @@ class Shows {
     return named && (this.matches(sum) || recent.some(this.lists));
   }
 
-  private matches(of: SenderRow | SenderSum): boolean {
+  private matches(of: SenderEvent | SenderSum): boolean {
     const { predicates } = this.filter;
-    return predicates.length === 0 || predsMatch(predicates, metricVals(of, this.port.bpc));
+    return predicates.length === 0 || predsMatch(predicates, metricVals(of));
   }
 }
 

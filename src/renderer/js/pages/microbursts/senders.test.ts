@@ -42,13 +42,14 @@ const second = (at: number, entries: SenderRow[], port = 0): SenderEntry => ({
 
 const MAC = "02:00:00:00:00:aa";
 const ports: Ports = [new DetectorPort(0), new DetectorPort(1)];
+const [{ rate }] = ports;
 const listed = (store: SenderStore, filter = "", minFlat = 0, window = 0) =>
   senderLines(store.currentFold(window).folds.qualify(), ports, parseFilter(filter), minFlat);
 const names = (...of: Parameters<typeof listed>) => listed(...of).map(({ cells }) => cells[1]);
 
 it("takes addresses behind one MAC for a router, unless one of them dominates", () => {
   const behind = (...satSums: number[]) => {
-    const store = new SenderStore();
+    const store = new SenderStore(ports);
     const entries = satSums.map((satSum, at) => row(`10.0.0.${at}`, { mac: MAC, satSum }));
     store.ingestSecond(second(1000, [...entries, row(null, { mac: MAC, satSum: 1 })]));
     store.ingestSecond(second(2000, entries));
@@ -70,7 +71,7 @@ it("takes addresses behind one MAC for a router, unless one of them dominates", 
 });
 
 it("tells every second once, under a key of its own that stays", () => {
-  const store = new SenderStore();
+  const store = new SenderStore(ports);
   const restarted = [7, 8, 7].map((number, at) => ({
     ...second(at * 1000, [row("10.0.0.1"), row("10.0.0.1", { mac: MAC })]),
     sequence: number,
@@ -90,7 +91,7 @@ it("forgets the least of too many senders, and of equal ones the oldest", () => 
   const folds = new Folds(3);
   const send = (ip: string, satSum: number) => {
     const entry = row(ip, { satSum });
-    folds.add(0, { key: "", sender: srcKey(0, entry), when: 1, stamped: 1, time: "", entry });
+    folds.add(0, { key: "", sender: srcKey(0, entry), when: 1, stamped: 1, time: "", entry, rate });
   };
   const left = () => folds.qualify().map(({ sum }) => sum.ip);
   for (const ip of ["a1", "b2", "c3"]) send(ip, 5);
@@ -104,7 +105,7 @@ it("forgets the least of too many senders, and of equal ones the oldest", () => 
 
 it("keeps fewer seconds of each sender where they would be too many in all", () => {
   const folds = new Folds(100, 100);
-  const entry = { ...row(null), durMax: 0 };
+  const entry = row(null);
   for (let when = 0; when < 1000; when++) {
     const mac = `m${when % 10}`;
     const event = {
@@ -114,6 +115,7 @@ it("keeps fewer seconds of each sender where they would be too many in all", () 
       stamped: when,
       time: "",
       entry: { ...entry, mac },
+      rate,
     };
     folds.add(0, event);
   }
@@ -124,7 +126,7 @@ it("keeps fewer seconds of each sender where they would be too many in all", () 
 });
 
 it("filters by words, by time, by figures and by the shortest burst", () => {
-  const store = new SenderStore();
+  const store = new SenderStore(ports);
   const noon = new Date(2026, 2, 5, 14, 7, 9).getTime();
   const ms = 156_250; // in clocks
   store.ingestSecond(second(noon, [row("10.0.0.1", { satMax: 2 * ms, clocksSum: 3 * ms })]));
@@ -153,7 +155,7 @@ it("filters by words, by time, by figures and by the shortest burst", () => {
 });
 
 it("takes for the longest burst what one of a second's bursts surely lasted", () => {
-  const store = new SenderStore();
+  const store = new SenderStore(ports);
   const ms = 156_250; // in clocks
   const four = (more: Partial<SenderRow>) => ({ bursts: 4, clocksSum: 8 * ms, ...more });
   const cases = [four({}), four({ satMax: 3 * ms }), four({ maxLoadClocks: 5 * ms })];
@@ -171,11 +173,14 @@ it("takes for the longest burst what one of a second's bursts surely lasted", ()
 });
 
 it("leaves out bursts by the durations that the choice names for both ports", () => {
-  const store = new SenderStore();
+  const store = new SenderStore(ports);
   const half = { satMax: 0, maxLoadClocks: 0, clocksSum: 78_125 }; // a millisecond's
   store.ingestSecond(second(1000, [row("10.0.0.1", half)], 1));
   const shown = (a: 1 | 8, b: 1 | 8) => {
-    [ports[0].winScale, ports[1].winScale] = [a, b];
+    [ports[0].rate, ports[1].rate] = [
+      { ...rate, winScale: a },
+      { ...rate, winScale: b },
+    ];
     return [105, 420, 839].map((minFlat) => names(store, "", minFlat).length);
   };
   expect([shown(8, 8), shown(1, 8), shown(1, 1)]).toEqual([
@@ -186,7 +191,7 @@ it("leaves out bursts by the durations that the choice names for both ports", ()
 });
 
 it("covers the seconds of the window alone", () => {
-  const store = new SenderStore();
+  const store = new SenderStore(ports);
   const now = Date.now();
   store.ingestSecond(second(now - 30_000, [row("10.0.0.1")]));
   store.ingestSecond(second(now - 5000, [row("10.0.0.2")]));
@@ -197,7 +202,7 @@ it("covers the seconds of the window alone", () => {
 });
 
 it("writes the display filter of what is selected", () => {
-  const store = new SenderStore();
+  const store = new SenderStore(ports);
   const entries = [row("10.0.0.5", { satSum: 900 }), row("fe80::1"), row(null, { multi: true })];
   store.ingestSecond(second(100_250, entries));
   store.ingestSecond(second(107_250, [row("10.0.0.5")]));
@@ -219,7 +224,7 @@ it("writes the display filter of what is selected", () => {
 });
 
 it("looks for frames by the unit's clock, and for their files by the computer's", () => {
-  const store = new SenderStore();
+  const store = new SenderStore(ports);
   // a second each, told 0.2 s and 2.9 s after its end
   store.ingestSecond({ ...second(100_200, [row("10.0.0.5")]), ts: 120e9 });
   store.ingestSecond({ ...second(203_900, [row("10.0.0.5")]), ts: 221e9 });

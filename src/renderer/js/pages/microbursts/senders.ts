@@ -34,7 +34,7 @@ const SHORTEST_HELP =
   "Only events whose burst lasted at least this long are shown and marked. The duration is the histogram's, and the thresholds follow the port's rate as its bins do. This is display only: the stored data is untouched, and a lower threshold brings everything back.";
 
 export function createSenders(context: PageContext, ports: Ports) {
-  const store = new SenderStore();
+  const store = new SenderStore(ports);
   let span = 0;
   let minFlat = 0;
   let rows: readonly SenderLine[] = [];
@@ -117,6 +117,10 @@ export function createSenders(context: PageContext, ports: Ports) {
   /** Rebuilds the table; while nobody sees it the store goes on filling. */
   function refreshSenders(): void {
     if (!root.isConnected) return;
+    const scale = commonScale(ports);
+    for (const [place, option] of [...shortest.options].entries()) {
+      if (place > 0) setText(option, shortestText(place, scale));
+    }
     const fold = store.currentFold(span);
     rows = senderLines(fold.folds.qualify(), ports, parseFilter(filter.value), minFlat);
     table.setRows(rows);
@@ -190,13 +194,6 @@ export function createSenders(context: PageContext, ports: Ports) {
     /** For the port's timeline; `at` is the instant at its right edge. */
     marksOf: (port: DetectorPort["index"], at: number): ChartMark[] =>
       eventMarks(markTimes[port].concat(hoverTimes[port]), at),
-
-    relabel(): void {
-      const scale = commonScale(ports);
-      for (const [place, option] of [...shortest.options].entries()) {
-        if (place > 0) setText(option, shortestText(place, scale));
-      }
-    },
 
     /** The senders of the chosen window, without the table's filter. */
     covered(): CoveredFold {

@@ -4,6 +4,7 @@ import { dayAndClockText } from "../../../../core/shared/clocktext.ts";
 import type { SenderEntry } from "../../../../core/shared/microburst.ts";
 import { BOTH, type PerPort, type PortIndex } from "../../../../core/shared/ports.ts";
 import { Folds, type SenderEvent, srcKey } from "./fold.ts";
+import type { Ports } from "./port.ts";
 
 /** Held a port: a day of seconds, and so many entries in them. */
 const SECONDS_GUARD = 86_400;
@@ -31,15 +32,18 @@ export class SenderStore {
   private readonly lastSeq: PerPort<number> = [-1, -1];
   private events = 0;
 
+  constructor(private readonly ports: Ports) {}
+
   ingestSecond({ port: from, at, sequence, unattributed, entries, ts }: SenderEntry): void {
     const port: PortIndex = from & 1 ? 1 : 0;
     if (sequence === this.lastSeq[port]) return;
     this.lastSeq[port] = sequence;
     const [when, time] = [at / 1000, dayAndClockText(new Date(at))];
     const stamped = ts ? ts / 1e9 : when;
+    const rate = this.ports[port].rateIn(sequence);
     const events = entries.map((entry) => {
       const key = `#${++this.events}`;
-      return { key, sender: srcKey(port, entry), when, stamped, time, entry };
+      return { key, sender: srcKey(port, entry), when, stamped, time, entry, rate };
     });
     this.hold(port, { when, unattributed, events });
 

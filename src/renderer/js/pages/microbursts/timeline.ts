@@ -10,7 +10,7 @@ import { fixed } from "../../locale.ts";
 import type { PageContext } from "../../types.ts";
 import { type ChartTheme, cardTitle, chip, el, foldableCard, help, setChip } from "../../ui.ts";
 import { windowLabels } from "./detector.ts";
-import type { DetectorPort, TimedSecond } from "./port.ts";
+import { type DetectorPort, loadOf, type TimedSecond } from "./port.ts";
 import { createRateChoice } from "./rate.ts";
 
 const HELP =
@@ -46,7 +46,7 @@ export function createTimeline(context: PageContext, port: DetectorPort, onRate:
   let sumFeed = false;
 
   function relabel(): void {
-    for (const [k, label] of windowLabels(port.winScale).entries()) {
+    for (const [k, label] of windowLabels(port.rate.winScale).entries()) {
       const peak = peaks[k];
       if (peak) peak.name = t("Peak {w}", { w: label });
     }
@@ -81,15 +81,15 @@ export function createTimeline(context: PageContext, port: DetectorPort, onRate:
     },
 
     takeStatus({ at, microburstAt = at }: Reading, status: DetectorStatus): void {
-      if (sumFeed) return;
+      if (sumFeed || status.fromStream) return; // a stream's status is 0 until its first second
       const { windowPct = [0, status.peakPct, 0] } = status;
       chart.push(at / 1000, [port.bandwidthPercent(microburstAt / 1000, status), ...windowPct]);
     },
 
-    takeSecond({ at, second }: TimedSecond): void {
-      if (!second.winPeakBytes) return; // older firmware measures none
+    takeSecond(taken: TimedSecond): void {
+      if (!taken.second.winPeakBytes) return; // older firmware measures none
       sumFeed = true;
-      chart.push(at, port.loadOf(second));
+      chart.push(taken.at, loadOf(taken));
     },
 
     paint(theme: ChartTheme): void {

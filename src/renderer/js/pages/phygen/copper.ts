@@ -3,11 +3,12 @@
 import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { PhyGeneratorConfig, PortStatistics } from "../../../../core/shared/unitrecords.ts";
 import { t } from "../../i18n.ts";
+import { keptWithUnit } from "../../keptwithunit.ts";
 import { has, OPT } from "../../opts.ts";
 import type { Page, PageContext } from "../../types.ts";
 import { frow, select, switchLine } from "../../ui.ts";
 import { generatorsPage } from "./generators.ts";
-import { chosen, countLine, type PortGenerator } from "./port.ts";
+import { chosen, countLine, type PortGenerator, type Run } from "./port.ts";
 
 const LENGTHS = [
   [64, "64 bytes"],
@@ -23,6 +24,19 @@ const RATE = [
   [0, "Line rate (96 ns gap)"],
   [1, "Low rate (8192 ns gap)"],
 ] as const;
+
+/** What a port's card leaves to the one that follows it in another language. */
+interface Known extends Run {
+  /** The settings, once one of them was changed. */
+  config: PhyGeneratorConfig | null;
+  /** What the port had counted when either generator was last started. */
+  base: PortStatistics | null;
+  /** What it has counted by now. */
+  counts: PortStatistics | null;
+}
+
+const nothing = { running: null, isOurs: false, config: null, base: null, counts: null };
+const knownOf = keptWithUnit((): PerPort<Known> => [{ ...nothing }, { ...nothing }]);
 
 interface CopperPort extends PortGenerator {
   count(now: PortStatistics): void;
@@ -48,7 +62,8 @@ export function copperGenerators(context: PageContext): Page {
     return kelvane.phyGenStart(id, p, config);
   }
 
-  const ports: PerPort<CopperPort> = [copperPort(0, start), copperPort(1, start)];
+  const [a, b] = knownOf(context);
+  const ports: PerPort<CopperPort> = [copperPort(0, a, start), copperPort(1, b, start)];
   return generatorsPage(context, {
     words:
       "The PHY builds the frames itself and sends them on the wire to the link partner, with a pseudo-random payload: port A sends from ff:ff:ff:ff:ff:f1 to ff:ff:ff:ff:ff:f0, port B the other way round. The tap does not capture its own generated traffic. Do not run the generator on a production network.",
@@ -61,22 +76,36 @@ export function copperGenerators(context: PageContext): Page {
 
 function copperPort(
   p: PortIndex,
+  known: Known,
   start: (p: PortIndex, config: PhyGeneratorConfig) => Promise<boolean | null>,
 ): CopperPort {
-  const length = select(LENGTHS, 1518, () => {});
-  const duration = select(DURATION, 1, () => {});
-  const rate = select(RATE, 0, () => {});
+  const { config } = known;
+  const keep = () => {
+    known.config = configOf();
+  };
+  const length = select(LENGTHS, config?.LengthBytes ?? 1518, keep);
+  const duration = select(DURATION, config?.Continuous ?? 1, keep);
+  const rate = select(RATE, config?.LowRate ?? 0, keep);
   const badFcs = switchLine(
     "Generate bad FCS",
     "Every frame goes out with a wrong checksum, so the far end and the tap both count it as an error.",
-    false,
+    config?.BadFcs === 1,
+    keep,
   );
   const received = countLine(
     "Received frames",
     "Counted by the capture engine on this port since the last start, not by the PHY: the tap counts every frame that arrives, and the generator on the other port is what you are looking at.",
   );
   const errors = countLine("Received CRC errors");
-  let base: PortStatistics | null = null;
+
+  function showCounts(): void {
+    const { base, counts } = known;
+    if (!base || !counts) return;
+    received.show(counts.totalValid - base.totalValid);
+    const bad = counts.crcError - base.crcError;
+    errors.show(bad, bad > 0);
+  }
+  showCounts();
 
   /** Each port sends to the other one's address. */
   const configOf = (): PhyGeneratorConfig => ({
@@ -91,6 +120,7 @@ function copperPort(
   });
 
   return {
+    run: known,
     rows: [
       frow(
         "Frame length",
@@ -115,15 +145,15 @@ function copperPort(
     start: () => start(p, configOf()),
 
     forget() {
-      base = null;
+      known.base = null;
     },
 
     count(now) {
-      // a count that fell was reset
-      if (!base || now.totalValid < base.totalValid || now.crcError < base.crcError) base = now;
-      received.show(now.totalValid - base.totalValid);
-      const bad = now.crcError - base.crcError;
-      errors.show(bad, bad > 0);
+      const { base } = known;
+      const wasReset = base && (now.totalValid < base.totalValid || now.crcError < base.crcError);
+      if (!base || wasReset) known.base = now;
+      known.counts = now;
+      showCounts();
     },
 
     report: () => [

@@ -47,6 +47,7 @@ export function generatorsPage(
   function paint(stats?: PerPort<PhyGeneratorStats>): void {
     for (const [p, each] of cards.entries()) each.show(stats?.[p], inline);
   }
+  paint();
 
   async function start({ line, start }: PortCard): Promise<void> {
     const features = await kelvane.featuresGet(id); // the last reading may be from before

@@ -8,8 +8,17 @@ import { type Fact, type FactsBlock, facts } from "../../report.ts";
 import type { PageSignal } from "../../types.ts";
 import { card, cardTitle, chip, el, frow, setChip, setText, setTip } from "../../ui.ts";
 
+/** What a port's card knows of the run in its PHY. */
+export interface Run {
+  /** Null until the unit has told. */
+  running: boolean | null;
+  /** It was started from here: the settings hold what it was started with. */
+  isOurs: boolean;
+}
+
 /** In what the generators of the copper and the single-pair PHYs differ. */
 export interface PortGenerator {
+  readonly run: Run;
   readonly rows: readonly HTMLElement[];
   /** Locked while it runs, so that the card shows what it was started with. */
   readonly settings: readonly (HTMLInputElement | HTMLSelectElement)[];
@@ -28,15 +37,13 @@ export function createPortCard(
   const line = changeLine(signal);
   const state = chip("idle");
   const button = el("button", { type: "button", text: "Start", onclick: onRun });
-  /** Null until the unit has told. */
-  let running: boolean | null = null;
-  let isOurs = false;
+  const { run } = generator;
   /** Puts back what the settings held before a run that began elsewhere, or before the window. */
   let refill: (() => void)[] = [];
 
   /** The PHY does not tell how its generator was started. */
   function settle(): void {
-    const isUnknown = running === true && !isOurs;
+    const isUnknown = run.running === true && !run.isOurs;
     if (isUnknown === refill.length > 0) return;
     for (const put of refill) put();
     refill = isUnknown ? generator.settings.map(empty) : [];
@@ -50,13 +57,16 @@ export function createPortCard(
     ),
     line,
     start(): Promise<boolean | null> {
-      isOurs = true;
+      run.isOurs = true;
       return generator.start();
     },
-    isRunning: () => running === true,
+    isRunning: () => run.running === true,
 
     show(stats: PhyGeneratorStats | undefined, inline: boolean): void {
-      if (stats) running = stats.running;
+      const isOver = run.running && stats?.running === false;
+      if (isOver) run.isOurs = false; // the next one may be a script's
+      if (stats) run.running = stats.running;
+      const { running } = run;
       setChip(state, running ? "running" : "idle", running ? "ok" : null);
       setText(button, t(running ? "Stop" : "Start"));
       button.disabled = inline && !running;
@@ -67,6 +77,7 @@ export function createPortCard(
     },
 
     report(): FactsBlock {
+      const { running } = run;
       const word = running === null ? "—" : t(running ? "running" : "idle");
       return facts(`${t("Port")} ${"AB"[p]}`, [[t("State"), word], ...generator.report()]);
     },

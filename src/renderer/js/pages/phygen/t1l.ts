@@ -63,6 +63,7 @@ function singlePairPort(id: number, p: PortIndex): SinglePairPort {
   }
 
   return {
+    run: { running: null, isOurs: false },
     rows: [
       frow("Packets", "How many frames to send before stopping, or Continuous.", packets),
       frow("Length", "Frame length in bytes, 46 to 1500.", length),
