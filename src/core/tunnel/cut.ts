@@ -137,18 +137,23 @@ export function hwCounters(run: Run, port: Port): void {
   const { hw, index } = port;
   const { mac } = unit.info;
   if (!hw.armed || !hasHandle(unit.ddHandle)) return;
+  // The lock is looked at before the unit: a self test closes the stage again, and then releases the lock.
+  const isUnderTest = isTested(mac);
+  hw.tested ||= isUnderTest;
   const read = capture.tunnelCutGet(unit.ddHandle, index);
   if (!read) return;
-  const isOurs = () => cutNotes[index].find(mac) !== null;
   // A self test opens the stage for every frame, and only one that was killed does not close it again.
-  const isLeftOpen = !read.enabled && !read.dropOthers && !isTested(mac) && isOurs();
+  // What was open before the test was opened by a script, and stays so.
+  const isOpen = !read.enabled && !read.dropOthers;
+  const isLeftOpen = isOpen && !hw.open && hw.tested && !isUnderTest;
   if (read.ruleCount === 0 || isLeftOpen) {
     Object.assign(hw, { armed: false, cutting: false, written: "" });
     // A script that ends the cut removes the note. A unit that has started anew needs the cut again.
-    if (isOurs()) port.behind = true;
+    if (cutNotes[index].find(mac)) port.behind = true;
     else hw.wanted = false;
     return;
   }
+  if (!isUnderTest) hw.open = isOpen;
   if (hw.tested) hw.uncut = null;
   const flushes = unit.ringFlushes ?? 0;
   const isCleared = flushes !== hw.flushes || wasClearedElsewhere(run, hw, read);
@@ -161,7 +166,7 @@ export function hwCounters(run: Run, port: Port): void {
   Object.assign(hw, {
     raw: { cut: read.cut, dropped: read.dropped, misses: read.misses },
     flushes,
-    tested: false,
+    tested: isUnderTest,
   });
 
   // At full load the stage's counter runs over several times between two readings. How often is told by

@@ -209,7 +209,7 @@ test("a cut that the unit will not end is told, and the next click ends it", asy
   expect([told().hw.cutting, isCut()]).toEqual([false, false]);
 });
 
-test("a cut that the unit has lost is back, and one that a script has ended is not", async () => {
+test("a cut that the unit has lost is back, and one that a script has opened or ended is not", async () => {
   await open(448);
   await set({ enabled: true, ip: ENDPOINT_IP, hw: true });
   await until(() => tunnelend.status(unit)?.watching);
@@ -218,18 +218,37 @@ test("a cut that the unit has lost is back, and one that a script has ended is n
   const handle = unit.ddHandle ?? -1;
   const none = { enabled: false, dropOthers: false, innerIsIp: false, keepArp: false, offset: 0 };
   const end = () => capture.tunnelCutSet(handle, 0, { ...none, rules: [] });
+  const isCut = () => capture.tunnelCutGet(handle, 0)?.enabled;
+  end();
+  expect(told().hw.cutting).toBe(false);
+  await until(isCut);
 
-  // A self test that was killed leaves the rules there, without effect.
-  for (const lose of [end, () => device.fpgaPoke(unit.device, CUT_REGISTERS[0], [0])]) {
-    lose();
-    expect(told().hw.cutting).toBe(false);
-    await until(() => capture.tunnelCutGet(handle, 0)?.enabled);
-  }
+  const letThrough = () => device.fpgaPoke(unit.device, CUT_REGISTERS[0], [0]);
+  const selfTest = async () => {
+    testlock.take(unit.info.mac);
+    testlock.asTest(letThrough);
+    await until(() => tunnelend.status(unit)?.paused);
+    expect(told().hw.cutting).toBe(true);
+    testlock.release(unit.info.mac);
+  };
+  // One that is killed leaves the rules there, without effect.
+  await selfTest();
+  expect(told().hw.cutting).toBe(false);
+  await until(isCut);
+  expect(told().hw.cutting).toBe(true);
+
+  letThrough();
+  told();
+  await selfTest();
+  told();
+  await sleep(1500); // what was lost is back within a second
+  expect(isCut()).toBe(false);
+
   end();
   cutNotes[0].remove(unit.info.mac);
   expect(told().hw).toMatchObject({ wanted: false, cutting: false });
   await sleep(1500);
-  expect(capture.tunnelCutGet(handle, 0)?.enabled).toBe(false);
+  expect(isCut()).toBe(false);
 });
 
 test("a self test adds nothing to the frames cut, and a full link's are counted again after it", async () => {
@@ -249,7 +268,8 @@ test("a self test adds nothing to the frames cut, and a full link's are counted 
   const control = device.fpgaPeek(unit.device, CUT_REGISTERS[0])?.[0] ?? 0;
   expect([testlock.take(mac), letThrough(0)]).toEqual([true, true]);
   flood();
-  await sleep(1500); // the unit renews its ports' counts once a second
+  // The unit renews its ports' counts once a second, and a look may come right before it or after.
+  for (const end = Date.now() + 1500; Date.now() < end; await sleep(10)) told();
   letThrough(control);
   testlock.release(mac);
   expect(told().hw.cut).toBe(85);
