@@ -6,6 +6,7 @@
 import { insist, persist } from "../../main/capture/refusals.ts";
 import * as capture from "../../main/capture.ts";
 import * as device from "../../main/device/index.ts";
+import { isTested } from "../basics/testlock.ts";
 import { unitNotes } from "../basics/unitnotes.ts";
 import { hasHandle } from "../memcapture.ts";
 import { FPGA_TUNNEL_CUT } from "../shared/bitstreams.ts";
@@ -19,10 +20,13 @@ import { type CutStage, capturedElsewhere, type EndpointUnit, type Port, type Ru
 export const hwAble = ({ info }: { info: { fpga: number | null } }): boolean =>
   (info.fpga ?? 0) >= FPGA_TUNNEL_CUT;
 
-/** What each port's stage does, in one byte: 0 lets everything through as it is. */
+/**
+ * The unit's register for each port that says what its stage does. With 0 in it, the stage lets every
+ * frame through unchanged.
+ */
 export const CUT_REGISTERS = [0x0188, 0x01c0] as const;
 
-/** An inner IP packet takes a made-up one. */
+/** The length of the Ethernet header that the stage makes up for an inner packet without one. */
 const ETHERNET_HEADER = 14;
 
 const DISARMED: capture.TunnelCutSettings = {
@@ -34,7 +38,7 @@ const DISARMED: capture.TunnelCutSettings = {
   rules: [],
 };
 
-/** What the stage is to do for the port; null for nothing. */
+/** What the stage is to do for the port. Null where every frame is to pass. */
 function settingsOf({ enabled, pick, hw, learned, device, mac }: Port) {
   const { tunnel } = learned;
   if (!enabled || !tunnel?.rules.length || (!hw.wanted && pick === null)) return null;
@@ -45,7 +49,7 @@ function settingsOf({ enabled, pick, hw, learned, device, mac }: Port) {
     enabled: hw.wanted,
     dropOthers: true,
     innerIsIp,
-    // The unit's own answers come before the stage.
+    // The service sees only the requests that pass the stage; a unit that answers by itself sees all.
     keepArp: device === null,
     offset: innerIsIp ? tunnel.offset - ETHERNET_HEADER : tunnel.offset,
     rules: tunnel.rules,
@@ -53,10 +57,10 @@ function settingsOf({ enabled, pick, hw, learned, device, mac }: Port) {
   } satisfies capture.TunnelCutSettings;
 }
 
-/** Stands while the service has the port's stage armed: what a script has armed has none. */
+/** Tells all programs that the port's stage was armed by a tunnel service, and not by a script. */
 export const cutNotes = [unitNotes("tunnel-cut-a"), unitNotes("tunnel-cut-b")] as const;
 
-/** Brings the stage in line with the port, and writes only what is new to it. */
+/** Sets the unit's stage as the port's settings ask for, unless it is set so already. */
 export function hwApply(run: Run, port: Port): void {
   const { ddHandle, info } = run.unit;
   const { hw, index } = port;
@@ -76,7 +80,7 @@ export function hwApply(run: Run, port: Port): void {
     if (hw.cutting) port.lastCut = cutNow(port);
     if (run.error !== REFUSED) run.error = null;
   } else {
-    // The stage goes on as it was.
+    // The stage goes on as it was last told to, and is asked again for what it refused.
     port.behind ||= set === false;
     run.error = wording(
       set === null ? "this device cannot de-tunnel" : "the device refused the de-tunnelling",
@@ -86,8 +90,8 @@ export function hwApply(run: Run, port: Port): void {
 }
 
 /**
- * A filter in the unit may hide every packet that would tell the tunnel: then the one that was cut last
- * counts. Answers whether the port has now settled on it.
+ * A filter in the unit can hide the packets by which the service would recognise a tunnel. The port then
+ * settles on the tunnel that it cut last. Answers whether it has done so now.
  */
 export async function recall({ unit }: Run, port: Port): Promise<boolean> {
   const { ddHandle, info } = unit;
@@ -97,23 +101,26 @@ export async function recall({ unit }: Run, port: Port): Promise<boolean> {
   const isOwn = cutNotes[index].find(info.mac);
   const scripts = isOwn ? null : await persist(() => capture.tunnelCutGet(ddHandle, index));
   if (scripts?.enabled || scripts?.dropOthers || !(await isFiltered(unit))) return false;
-  // A packet of another one may have come meanwhile.
+  // While the unit answered, the port may have settled on a tunnel that arrived.
   if (learned.tunnel) return false;
   const { ip, ...taught } = last;
   Object.assign(learned, taught, { vid: learned.vid || last.vid });
   return true;
 }
 
+/** The types that a tunnel's own packets can have. A filter that blocks only others hides no tunnel. */
+const TUNNEL_TYPES = ["valid", "ipv4", "unicast", "vlan", "udp", "vxlan", "l4other"] as const;
+
 async function isFiltered({ device: unit }: EndpointUnit): Promise<boolean> {
-  const types = (await persist(() => device.typeFilter(unit))) ?? {};
+  const types = await persist(() => device.typeFilter(unit));
   return (
-    Object.values(types).includes(false) ||
+    TUNNEL_TYPES.some((type) => types?.[type] === false) ||
     (await persist(() => device.fieldFilter(unit)))?.enabled === true ||
     (await persist(() => device.dpi(unit)))?.enabled === true
   );
 }
 
-/** What the port has counted, which is what came through the stage. */
+/** The frames that the port has counted. Its counters lie behind the stage. */
 function framesBehind({ unit }: Run, { index }: Port): number | null {
   const { valid, crcErrors } = PORT_SLOTS[index];
   const counters = device.counters(unit.device)?.counters;
@@ -121,23 +128,33 @@ function framesBehind({ unit }: Run, { index }: Port): number | null {
 }
 
 const WRAPS = 0x10000;
-/** Of so many between two looks, the stage's own counter has missed none. */
+/** Where the stage's counter moved by less between two readings, it has not run over. */
 const FEW = 1000;
 
 /** Adds what the unit's 16-bit counters moved since they were last read. */
 export function hwCounters(run: Run, port: Port): void {
   const { unit } = run;
   const { hw, index } = port;
+  const { mac } = unit.info;
   if (!hw.armed || !hasHandle(unit.ddHandle)) return;
+  // The lock is looked at before the unit: a self test closes the stage again, and then releases the lock.
+  const isUnderTest = isTested(mac);
+  hw.tested ||= isUnderTest;
   const read = capture.tunnelCutGet(unit.ddHandle, index);
   if (!read) return;
-  if (read.ruleCount === 0) {
+  // A self test opens the stage for every frame, and only one that was killed does not close it again.
+  // What was open before the test was opened by a script, and stays so.
+  const isOpen = !read.enabled && !read.dropOthers;
+  const isLeftOpen = isOpen && !hw.open && hw.tested && !isUnderTest;
+  if (read.ruleCount === 0 || isLeftOpen) {
     Object.assign(hw, { armed: false, cutting: false, written: "" });
-    // The unit started anew, or a script has ended the cut, which takes the note along.
-    if (cutNotes[index].find(unit.info.mac)) port.behind = true;
+    // A script that ends the cut removes the note. A unit that has started anew needs the cut again.
+    if (cutNotes[index].find(mac)) port.behind = true;
     else hw.wanted = false;
     return;
   }
+  if (!isUnderTest) hw.open = isOpen;
+  if (hw.tested) hw.uncut = null;
   const flushes = unit.ringFlushes ?? 0;
   const isCleared = flushes !== hw.flushes || wasClearedElsewhere(run, hw, read);
   const before = isCleared ? { cut: 0, dropped: 0, misses: 0 } : hw.raw;
@@ -149,23 +166,29 @@ export function hwCounters(run: Run, port: Port): void {
   Object.assign(hw, {
     raw: { cut: read.cut, dropped: read.dropped, misses: read.misses },
     flushes,
+    tested: isUnderTest,
   });
 
-  // At full load it runs over several times between two looks, which the port's own counter tells.
+  // At full load the stage's counter runs over several times between two readings. How often is told by
+  // the port's own counter, which is wider.
   const passed = hw.cutting ? framesBehind(run, port) : null;
   if (passed === null) return;
   const uncut = () => passed - hw.misses - hw.cut;
   hw.uncut ??= uncut();
   hw.cut += Math.max(0, Math.round((uncut() - hw.uncut) / WRAPS)) * WRAPS;
+  // Else the few frames that pass uncut, such as ARP requests, would in time add up to an overrun.
   if (cut < FEW) hw.uncut = uncut();
 }
 
-/** A counter that fell has run over, or another program emptied the ring to begin its capture. */
+/**
+ * A counter that fell has run over, unless somebody else has cleared it: a self test, or another program
+ * that emptied the ring to begin its capture, which it does once.
+ */
 function wasClearedElsewhere(run: Run, hw: CutStage, read: CutStage["raw"]): boolean {
-  const { raw } = hw;
+  const { raw, tested } = hw;
   const fell = read.cut < raw.cut || read.dropped < raw.dropped || read.misses < raw.misses;
   hw.clearedElsewhere &&= run.paused.has("another program");
-  if (!fell || hw.clearedElsewhere || !capturedElsewhere(run)) return false;
-  hw.clearedElsewhere = true;
-  return true;
+  if (!fell || (hw.clearedElsewhere && !tested)) return false;
+  hw.clearedElsewhere = capturedElsewhere(run);
+  return hw.clearedElsewhere || tested;
 }

@@ -119,7 +119,16 @@ export interface CutStage extends Omit<CutStatus, "able"> {
   flushes: number;
   /** The capture that another program runs now has cleared them. */
   clearedElsewhere: boolean;
-  /** What the port has counted beside the frames cut, such as all those before them. */
+  /**
+   * A self test runs, or has run since they were last read: it clears them, and the port counts its frames.
+   */
+  tested: boolean;
+  /** The stage let every frame through when it was last read outside a self test. */
+  open: boolean;
+  /**
+   * How many more frames the port has counted than the stage has cut, such as all those that came before
+   * the cut. Null until both counts are read again.
+   */
   uncut: number | null;
 }
 
@@ -161,6 +170,8 @@ function portState(unitMac: Uint8Array, index: PortIndex): Port {
       raw: { cut: 0, dropped: 0, misses: 0 },
       flushes: 0,
       clearedElsewhere: false,
+      tested: false,
+      open: false,
       uncut: null,
     },
     lastCut: null,

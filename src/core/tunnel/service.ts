@@ -197,7 +197,9 @@ async function tick(run: Run): Promise<void> {
   const { unit, paused } = run;
   // What a closing program has given back stays so.
   if (paused.has("closing") || capture.flashWriter(unit.device.id)) return;
-  if (isTaken(run)) paused.add(wording("another program"));
+  const tested = isTested(unit.info.mac);
+  if (tested) for (const { hw } of run.ports) hw.tested = true;
+  if (isTaken(run, tested)) paused.add(wording("another program"));
   else paused.delete("another program");
 
   if (paused.size > 0) {
@@ -248,10 +250,10 @@ const watchLock = unitLock("tunnel");
 /** A watch gives way to every capture and holds no capture lock: it is no closed program's leftover. */
 export const watchedElsewhere = (mac: string | null): boolean => watchLock.heldElsewhere(mac);
 
-function isTaken(run: Run): boolean {
+function isTaken(run: Run, tested: boolean): boolean {
   const { mac } = run.unit.info;
   if (!watchLock.take(mac)) return true;
-  if (isTested(mac) && !run.paused.has("self test")) return true;
+  if (tested && !run.paused.has("self test")) return true;
   if (benchlock.heldElsewhere(mac)) return true;
   return run.watching ? memcapture.heldElsewhere(mac) : capturedElsewhere(run);
 }

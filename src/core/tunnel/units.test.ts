@@ -15,7 +15,7 @@ import { blockReader } from "../memcapture/blockreader.ts";
 import * as memcapture from "../memcapture.ts";
 import type { EndpointConfig, TunnelPortStatus } from "../shared/tunnel.ts";
 import * as tunnelend from "../tunnelend.ts";
-import { cutNotes } from "./cut.ts";
+import { CUT_REGISTERS, cutNotes } from "./cut.ts";
 import type { EndpointUnit } from "./run.ts";
 import { arp, ENDPOINT_IP, ethernet, INNER, ping, TUNNELS } from "./testing.ts";
 
@@ -209,7 +209,7 @@ test("a cut that the unit will not end is told, and the next click ends it", asy
   expect([told().hw.cutting, isCut()]).toEqual([false, false]);
 });
 
-test("a cut that the unit has lost is back, and one that a script has ended is not", async () => {
+test("a cut that the unit has lost is back, and one that a script has opened or ended is not", async () => {
   await open(448);
   await set({ enabled: true, ip: ENDPOINT_IP, hw: true });
   await until(() => tunnelend.status(unit)?.watching);
@@ -218,15 +218,64 @@ test("a cut that the unit has lost is back, and one that a script has ended is n
   const handle = unit.ddHandle ?? -1;
   const none = { enabled: false, dropOthers: false, innerIsIp: false, keepArp: false, offset: 0 };
   const end = () => capture.tunnelCutSet(handle, 0, { ...none, rules: [] });
-
+  const isCut = () => capture.tunnelCutGet(handle, 0)?.enabled;
   end();
   expect(told().hw.cutting).toBe(false);
-  await until(() => capture.tunnelCutGet(handle, 0)?.enabled);
+  await until(isCut);
+
+  const letThrough = () => device.fpgaPoke(unit.device, CUT_REGISTERS[0], [0]);
+  const selfTest = async () => {
+    testlock.take(unit.info.mac);
+    testlock.asTest(letThrough);
+    await until(() => tunnelend.status(unit)?.paused);
+    expect(told().hw.cutting).toBe(true);
+    testlock.release(unit.info.mac);
+  };
+  // One that is killed leaves the rules there, without effect.
+  await selfTest();
+  expect(told().hw.cutting).toBe(false);
+  await until(isCut);
+  expect(told().hw.cutting).toBe(true);
+
+  letThrough();
+  told();
+  await selfTest();
+  told();
+  await sleep(1500); // what was lost is back within a second
+  expect(isCut()).toBe(false);
+
   end();
   cutNotes[0].remove(unit.info.mac);
   expect(told().hw).toMatchObject({ wanted: false, cutting: false });
   await sleep(1500);
-  expect(capture.tunnelCutGet(handle, 0)?.enabled).toBe(false);
+  expect(isCut()).toBe(false);
+});
+
+test("a self test adds nothing to the frames cut, and a full link's are counted again after it", async () => {
+  await open(448);
+  await set({ enabled: true, ip: ENDPOINT_IP, hw: true });
+  await until(() => tunnelend.status(unit)?.watching);
+  const packet = ethernet(0x0800, TUNNELS.VXLAN);
+  play([packet]);
+  await until(() => told().hw.cutting);
+  play(Array(85).fill(packet));
+  await until(() => told().hw.cut === 85);
+
+  const flood = () => playFrames("tap", 0, [{ at: 0n, badFcs: false, bytes: packet }], 1e6, 2e5);
+  const { mac } = unit.info;
+  const letThrough = (control: number) =>
+    testlock.asTest(() => device.fpgaPoke(unit.device, CUT_REGISTERS[0], [control]));
+  const control = device.fpgaPeek(unit.device, CUT_REGISTERS[0])?.[0] ?? 0;
+  expect([testlock.take(mac), letThrough(0)]).toEqual([true, true]);
+  flood();
+  // The unit renews its ports' counts once a second, and a look may come right before it or after.
+  for (const end = Date.now() + 1500; Date.now() < end; await sleep(10)) told();
+  letThrough(control);
+  testlock.release(mac);
+  expect(told().hw.cut).toBe(85);
+  flood();
+  await sleep(1500);
+  expect(told().hw.cut).toBe(200_085);
 });
 
 test("the tunnel cut last is cut again behind a filter that hides it, and else the first to come", async () => {
@@ -251,7 +300,7 @@ test("the tunnel cut last is cut again behind a filter that hides it, and else t
   expect((await set({ ...config, lastCut })).ports[0]).toMatchObject(back);
   expect((await set({ ip: "10.0.0.6" })).ports[0]).toMatchObject({ encap: null });
 
-  device.setTypeFilter(unit.device, types);
+  device.setTypeFilter(unit.device, { ...types, multicast: false });
   expect((await set({ ...config, lastCut })).ports[0]).toMatchObject({ encap: null });
   await until(() => tunnelend.status(unit)?.watching);
   play([ethernet(0x0800, TUNNELS["ERSPAN type II"])]);
