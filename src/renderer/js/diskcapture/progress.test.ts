@@ -203,7 +203,8 @@ it("trusts a unit that drops nothing while idle: what it tells behind a capture'
     take(behind, {});
     return progress.lost?.hardware;
   };
-  idle(10, 11);
+  take(10, { capture: null }); // the window's first one
+  idle(10, 10);
   expect(lost(10, 15)).toBe(5);
   expect(lost(17, 18), "told with its start").toBe(3);
 

@@ -57,9 +57,11 @@ export class CaptureProgress {
   take(reading: Reading, now: number): boolean {
     const { counters, capture, captureState, captureEnds } = reading;
     this.lostLate = false;
-    if (!capture) return false;
     const { unit } = this;
-    unit.take(reading);
+    // The window's first reading lacks the capture's status, but the next one is compared with its
+    // count. A later reading without the status is left out, and the next one tells for both.
+    if (capture || !this.status) unit.take(reading);
+    if (!capture) return false;
     if (!unit.before) this.olderAtLeast = this.olderAtMost = unit.count;
     this.tellsOwn ||= !!captureState;
 
