@@ -114,7 +114,8 @@ it("shows an overload to the end of a capture, and no other loss longer than it 
 
 it("turns the last second of a capture yellow when the unit tells of its loss only behind the end", () => {
   const ends = { ...idle, captureEnds: [{ failure: null }] };
-  for (let second = 0; second < 12; second++) feed(second, { ...own(), ...idle });
+  feed(1, { counters: own().counters }); // the window's first reading
+  for (let second = 2; second < 12; second++) feed(second, { ...own(), ...idle });
   for (const second of [12, 13, 14]) feed(second, own());
   feed(15, { ...own(), ...ends });
   feed(16, { ...own(5), ...idle });

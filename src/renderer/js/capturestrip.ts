@@ -97,11 +97,12 @@ const folders = new Map<string, Folder>();
 /** Takes every reading of every unit, before the pages do. */
 export function feedCaptureStrip(reading: Reading, mac: string | null | undefined): void {
   const { id, at, capture, captureState, captureEnds } = reading;
-  if (capture === undefined && captureState === undefined) return;
   const known = logs.get(id);
   const isOther = !!mac && known?.mac !== mac; // another unit may get the id of one that left
   const log = known && !isOther ? known : newLog(mac);
   logs.set(id, log);
+  const lostToDisk = log.progress.take(reading, performance.now());
+  if (capture === undefined && captureState === undefined) return;
   const before = log.last;
 
   const t = at / 1000;
@@ -112,7 +113,6 @@ export function feedCaptureStrip(reading: Reading, mac: string | null | undefine
   const ended = !!captureEnds?.length;
   const mine = running || ended;
   const others = !mine && inMemory;
-  const lostToDisk = log.progress.take(reading, performance.now());
   const drops = others ? (dropsOf(reading) ?? before?.drops ?? null) : null;
   // the losses that the first reading tells may be old
   const lost =
