@@ -142,18 +142,13 @@ export function hwCounters(run: Run, port: Port): void {
   hw.tested ||= isUnderTest;
   const read = capture.tunnelCutGet(unit.ddHandle, index);
   if (!read) return;
-  // A self test opens the stage for every frame, and only one that was killed does not close it again.
-  // What was open before the test was opened by a script, and stays so.
-  const isOpen = !read.enabled && !read.dropOthers;
-  const isLeftOpen = isOpen && !hw.open && hw.tested && !isUnderTest;
-  if (read.ruleCount === 0 || isLeftOpen) {
+  if (read.ruleCount === 0) {
     Object.assign(hw, { armed: false, cutting: false, written: "" });
     // A script that ends the cut removes the note. A unit that has started anew needs the cut again.
     if (cutNotes[index].find(mac)) port.behind = true;
     else hw.wanted = false;
     return;
   }
-  if (!isUnderTest) hw.open = isOpen;
   if (hw.tested) hw.uncut = null;
   const flushes = unit.ringFlushes ?? 0;
   const isCleared = flushes !== hw.flushes || wasClearedElsewhere(run, hw, read);

@@ -123,8 +123,6 @@ export interface CutStage extends Omit<CutStatus, "able"> {
    * A self test runs, or has run since they were last read: it clears them, and the port counts its frames.
    */
   tested: boolean;
-  /** The stage let every frame through when it was last read outside a self test. */
-  open: boolean;
   /**
    * How many more frames the port has counted than the stage has cut, such as all those that came before
    * the cut. Null until both counts are read again.
@@ -171,7 +169,6 @@ function portState(unitMac: Uint8Array, index: PortIndex): Port {
       flushes: 0,
       clearedElsewhere: false,
       tested: false,
-      open: false,
       uncut: null,
     },
     lastCut: null,

@@ -209,7 +209,7 @@ test("a cut that the unit will not end is told, and the next click ends it", asy
   expect([told().hw.cutting, isCut()]).toEqual([false, false]);
 });
 
-test("a cut that the unit has lost is back, and one that a script has opened or ended is not", async () => {
+test("a cut that the unit has lost is back, and one that a script has ended is not", async () => {
   await open(448);
   await set({ enabled: true, ip: ENDPOINT_IP, hw: true });
   await until(() => tunnelend.status(unit)?.watching);
@@ -218,37 +218,15 @@ test("a cut that the unit has lost is back, and one that a script has opened or 
   const handle = unit.ddHandle ?? -1;
   const none = { enabled: false, dropOthers: false, innerIsIp: false, keepArp: false, offset: 0 };
   const end = () => capture.tunnelCutSet(handle, 0, { ...none, rules: [] });
-  const isCut = () => capture.tunnelCutGet(handle, 0)?.enabled;
+
   end();
   expect(told().hw.cutting).toBe(false);
-  await until(isCut);
-
-  const letThrough = () => device.fpgaPoke(unit.device, CUT_REGISTERS[0], [0]);
-  const selfTest = async () => {
-    testlock.take(unit.info.mac);
-    testlock.asTest(letThrough);
-    await until(() => tunnelend.status(unit)?.paused);
-    expect(told().hw.cutting).toBe(true);
-    testlock.release(unit.info.mac);
-  };
-  // One that is killed leaves the rules there, without effect.
-  await selfTest();
-  expect(told().hw.cutting).toBe(false);
-  await until(isCut);
-  expect(told().hw.cutting).toBe(true);
-
-  letThrough();
-  told();
-  await selfTest();
-  told();
-  await sleep(1500); // what was lost is back within a second
-  expect(isCut()).toBe(false);
-
+  await until(() => capture.tunnelCutGet(handle, 0)?.enabled);
   end();
   cutNotes[0].remove(unit.info.mac);
   expect(told().hw).toMatchObject({ wanted: false, cutting: false });
   await sleep(1500);
-  expect(isCut()).toBe(false);
+  expect(capture.tunnelCutGet(handle, 0)?.enabled).toBe(false);
 });
 
 test("a self test adds nothing to the frames cut, and a full link's are counted again after it", async () => {
