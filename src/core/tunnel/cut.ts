@@ -137,7 +137,7 @@ export function hwCounters(run: Run, port: Port): void {
   const { hw, index } = port;
   const { mac } = unit.info;
   if (!hw.armed || !hasHandle(unit.ddHandle)) return;
-  // The lock is looked at before the unit: a self test closes the stage again, and then releases the lock.
+  // This is asked before the unit is read, so that a test that ends in between counts as one that runs.
   const isUnderTest = isTested(mac);
   hw.tested ||= isUnderTest;
   const read = capture.tunnelCutGet(unit.ddHandle, index);
