@@ -4,7 +4,7 @@ import { BarChart } from "../../chart/barchart.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
 import { type ChartTheme, el, setText } from "../../ui.ts";
-import { BINS, binText } from "./detector.ts";
+import { BINS, binText, type WindowScale } from "./detector.ts";
 import { commonScale, type Ports } from "./port.ts";
 
 function shortCount(count: number): string {
@@ -26,13 +26,21 @@ export function createDurations(ports: Ports) {
     return { root, text };
   });
 
-  /** Draws the bursts of both ports on one axis. */
-  function count(): void {
-    const scale = commonScale(ports);
+  let named: WindowScale | null = null;
+
+  function nameBins(scale: WindowScale): void {
+    if (scale === named) return; // naming them draws the chart
+    named = scale;
     const bins = Array.from({ length: BINS }, (_, bin) => binText(bin, scale));
     chart.setCategories(
       bins.map((label) => ({ label, hint: t("bursts of {bin}", { bin: label }) })),
     );
+  }
+
+  /** Draws the bursts of both ports on one axis. */
+  function count(): void {
+    const scale = commonScale(ports);
+    nameBins(scale);
     chart.setData(ports.map((port) => port.histOn(scale)));
   }
 
