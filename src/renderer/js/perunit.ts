@@ -6,12 +6,14 @@
 
 import type { DeviceRecord, PageContext } from "./types.ts";
 
+type UnitContext = Pick<PageContext, "deviceId" | "device">;
+
 /** Makes a function that answers each unit's own thing. `create` makes it at the first call. */
-export function perUnit<Thing extends object>(create: () => Thing) {
+export function perUnit<Thing extends object>(create: (context: UnitContext) => Thing) {
   const things = new WeakMap<DeviceRecord, Thing>();
-  return ({ device }: Pick<PageContext, "device">): Thing => {
-    const unit = device();
-    const thing = (unit && things.get(unit)) ?? create();
+  return (context: UnitContext): Thing => {
+    const unit = context.device();
+    const thing = (unit && things.get(unit)) ?? create(context);
     if (unit) things.set(unit, thing);
     return thing;
   };

@@ -7,7 +7,8 @@ import { FPGA_EQUALISERS, FPGA_PCS, FPGA_SECTIONS } from "../../../../core/share
 import type { Values } from "../../../../core/shared/placeholders.ts";
 import type { PerPort, PortIndex } from "../../../../core/shared/ports.ts";
 import type { Reading } from "../../../../core/shared/reading.ts";
-import type { DeviceRecord, PageContext } from "../../types.ts";
+import { perUnit } from "../../perunit.ts";
+import type { DeviceRecord } from "../../types.ts";
 import { createReadings, type Readings } from "./readings.ts";
 import type { DeepPoint, Eye, PortFindings } from "./records.ts";
 import { type Sweep, Volumes } from "./sweeps.ts";
@@ -157,18 +158,12 @@ const createPort = (unitName: string, index: PortIndex): ScopePort => ({
   pcsErr: 0,
 });
 
-/** The record of a unit is the same for as long as it is listed. */
-const scopes = new WeakMap<DeviceRecord, Scope>();
-
-export function scopeOf(context: Pick<PageContext, "deviceId" | "device">): Scope {
-  const unit = context.device();
-  const known = unit && scopes.get(unit);
-  if (known) return known;
-  const id = context.deviceId();
-  const name = unit?.mac ?? String(id);
-  const scope: Scope = {
+export const scopeOf = perUnit(({ deviceId, device }): Scope => {
+  const id = deviceId();
+  const name = device()?.mac ?? String(id);
+  return {
     id,
-    unit: context.device,
+    unit: device,
     ports: [createPort(name, 0), createPort(name, 1)],
     readings: createReadings(),
     pumping: false,
@@ -176,9 +171,7 @@ export function scopeOf(context: Pick<PageContext, "deviceId" | "device">): Scop
     doneUnseen: false,
     view: NOBODY,
   };
-  if (unit) scopes.set(unit, scope);
-  return scope;
-}
+});
 
 export const fpgaOf = ({ unit }: Scope): number => unit()?.fpga ?? 0;
 
