@@ -387,6 +387,34 @@ it("leaves as it is what the unit has not told yet", async () => {
   expect(features).toMatchObject({ TransmitCrcErrors: 1, KeepCRC32Field: 1 });
 });
 
+it.each([
+  { clicks: ["Packet slicing"], refuses: 0 },
+  { clicks: ["Transmit CRC errors", "Disable Port A"], refuses: 0 },
+  { clicks: ["Transmit CRC errors", "Disable Port A"], refuses: 1 },
+])("keeps the unit's slice length, however early $clicks.length click(s)", async (early) => {
+  const { clicks, refuses } = early;
+  const heard = later<void>();
+  await open({ featuresGet: () => heard.answer.then(() => features) });
+  features = { ...features, Slicing: 1, SlicingLength: 300 };
+  for (const label of clicks) await flip(label);
+  const { featuresSet } = w.answers;
+  w.answers.featuresSet = (...args) => {
+    takes = called("featuresSet").length <= clicks.length - refuses;
+    return featuresSet?.(...args) ?? false;
+  };
+  heard.give();
+  await w.answered();
+  await w.push("onSample", reading(1, { block: features }));
+  await w.answered();
+  expect(features).toMatchObject({ Slicing: 1, SlicingLength: 300 });
+  const length = control("Slice length (bytes):");
+  const shown = await w.page.$eval(length, (field) => (field as HTMLInputElement).value);
+  expect([shown, ...(await Promise.all(clicks.map(isOn)))]).toEqual([
+    "300",
+    ...clicks.map(() => true),
+  ]);
+});
+
 it("changes nothing that another program has set meanwhile, and shows it", async () => {
   await open();
   await w.page.waitForFunction("document.querySelector('[aria-label=\"Keep CRC32\"]').checked");

@@ -63,10 +63,7 @@ export function createFormat(context: PageContext) {
     false,
   );
   const reason = el("div", { class: "setting-note", text: NEEDS_DRIVER });
-  const save = saveButton("Save", async () => {
-    keepSomething();
-    return (await apply()) && (await form.keep());
-  });
+  const save = saveButton("Save", async () => (await apply()) && (await form.keep()));
   const refusal = el("span", { class: "bad", role: "status" });
   const answered = (well: boolean) =>
     setText(refusal, well ? "" : t("The device refused the change."));
@@ -96,6 +93,8 @@ export function createFormat(context: PageContext) {
   const isTyped = () => sliceLength() !== (known.SlicingLength ?? 0);
 
   function show(told: DeviceFeatures): void {
+    // a click that waits must find its control, and what was shown beside it, as they were
+    if (open > 0) return;
     for (const { field, input } of switches) input.checked = told[field] === 1;
     // one that waits for Save stays
     if (!isTyped()) length.value = String(told.SlicingLength ?? 0);
@@ -106,11 +105,12 @@ export function createFormat(context: PageContext) {
   /** The last of several changes shows what the unit made of them all. */
   let open = 0;
   /** One that is under way may still bring another length. */
-  const isCutSo = () => open === 0 && form.applied()?.SlicingLength === sliceLength();
+  const isCutSo = () => open === 0 && !isTyped();
 
   async function apply(): Promise<boolean> {
     const cut = sliceLength();
-    const isNew = !isCutSo();
+    // 0 is no length: the field holds it until the unit has told one
+    const isNew = cut > 0 && !isCutSo();
     open++;
     let before = known;
     const taken = await form.change((into) => {
@@ -118,13 +118,15 @@ export function createFormat(context: PageContext) {
       // half a number would cut the capture that runs: what is typed since the click waits
       if (sliceLength() !== cut) changed.SlicingLength = isNew ? cut : into.SlicingLength;
       Object.assign(into, changed);
+      // a frame cut to nothing is no capture
+      if (into.Slicing === 1 && cutsAnywhere()) into.SlicingLength ||= FIXED_SLICE;
       before = known;
       known = { ...known, ...changed };
     });
     if (!taken) known = before;
     open--;
     const told = form.applied();
-    if (taken && told && open === 0) show(told);
+    if (taken && told) show(told);
     return taken;
   }
 
@@ -132,15 +134,7 @@ export function createFormat(context: PageContext) {
     lengthRow.hidden = !(cutsAnywhere() && slicing?.input.checked);
   }
 
-  /** A frame cut to nothing is no capture. */
-  function keepSomething(): void {
-    if (slicing?.input.checked && cutsAnywhere() && sliceLength() === 0) {
-      length.value = String(FIXED_SLICE);
-    }
-  }
-
   async function applyLive(): Promise<void> {
-    keepSomething();
     arrange();
     form.edited();
     await apply();
@@ -204,8 +198,7 @@ export function createFormat(context: PageContext) {
     load,
 
     take({ block, capture, captureState }: Reading): void {
-      const told = form.applied();
-      const isNews = block && OWNED.some((field) => block[field] !== told?.[field]);
+      const isNews = block && OWNED.some((field) => block[field] !== known[field]);
       if (isNews && open === 0) void load();
       if (!capture) return;
       const { kind = "none", orphan } = captureState ?? {};
@@ -221,8 +214,7 @@ export function createFormat(context: PageContext) {
     async writeLength(): Promise<boolean> {
       const runs = capturedElsewhere || context.device()?.running;
       if (runs || !slicing?.input.checked || !cutsAnywhere()) return true;
-      keepSomething();
-      return isCutSo() || apply();
+      return (sliceLength() > 0 && isCutSo()) || apply();
     },
 
     /** What the driver and Wireshark offer, each time the page is shown. */
