@@ -71,6 +71,26 @@ it("counts the losses of a capture that no reading saw running", () => {
   expect(progress.lost?.hardware).toBe(3);
 });
 
+it("tells what the driver dropped during a short capture, and not what it dropped for a mirror", () => {
+  const progress = new CaptureProgress();
+  const take = (more: Partial<Reading>) => progress.take(reading(0, { ...IDLE, ...more }), 0);
+  const idle = (more: Partial<Reading>) => {
+    for (let count = 0; count < 12; count++) take(more);
+  };
+  idle({ dropped: 0 });
+  take({ ...ENDED, dropped: 4 });
+  expect(progress.lost).toEqual({ hardware: 0, software: 4 });
+  const mirror = { captureState: { kind: "none", mirrored: true } } as Partial<Reading>;
+  idle({ ...mirror, dropped: 4 });
+  take({ ...mirror, ...ENDED, dropped: 4 });
+  take({ ...mirror, dropped: 90 });
+  expect(progress.lost).toEqual({ hardware: 0, software: 0 });
+  idle({ ...mirror, dropped: 90 });
+  take({ ...mirror, ...RUNS, dropped: 120 });
+  take({ ...mirror, ...ENDED, dropped: 120 });
+  expect(progress.lost, "dropped right before").toEqual({ hardware: 0, software: 0 });
+});
+
 it("tells no less than the capture itself has counted, and nothing of what was lost before it", () => {
   const progress = new CaptureProgress();
   const lostAfter = (hardware: number, more: Partial<Reading>, bytes = 1000) => {
@@ -218,14 +238,13 @@ it("trusts a unit that drops nothing while idle: what it tells behind a capture'
   idle(160, 2);
   expect(lost(160, 165), "behind that one").toBe(5);
 
-  idle(165, 1);
-  idle(170, 11);
-  expect(lost(170, 175), "seen to drop frames once").toBe(5);
-  idle(175, 1);
-  idle(180, 600);
-  expect(lost(180, 185), "and again").toBe(0);
+  for (const hardware of [165, 170, 175]) idle(hardware, 1);
+  idle(175, 9);
+  expect(lost(175, 180), "seen to drop frames just before").toBe(0);
+  const mirror = { captureState: { kind: "disk", mirrored: true } } as Partial<Reading>;
+  for (const dropped of [7, 8, 9]) idle(180, 1, { ...mirror, dropped });
+  expect(lost(180, 185), "ten idle readings ago, and beside a mirror that loses some").toBe(5);
   idle(185, 1);
-  expect(lost(185, 190), "long ago").toBe(5);
 
   for (const hardware of [190, 190, 190, 190, 3, 8]) take(hardware, RUNS);
   take(9, ENDED);
@@ -248,6 +267,15 @@ it("leaves a capture's last loss to it, though another one has begun by then", (
   expect(take(900, { ...IDLE, ...ENDED })).toEqual([0, false]);
   expect(take(0, { ...IDLE, counters: null }), "a refused answer").toEqual([0, false]);
   expect(take(904, IDLE)).toEqual([4, true]);
+});
+
+it("tells all that an overloaded capture lost right behind another, though readings are far apart", () => {
+  const progress = new CaptureProgress();
+  for (const hardware of [10, 10, 10]) progress.take(reading(hardware, IDLE), 0);
+  progress.take(reading(500, { ...RUNS, ...own(400, 0) }), 0);
+  progress.take(reading(1000, { ...IDLE, ...ENDED }), 0);
+  progress.take(reading(2500, { ...RUNS, ...own(900, 0) }), 0);
+  expect(progress.lost?.hardware).toBe(1500);
 });
 
 it("measures the write speed between two readings of one capture", () => {

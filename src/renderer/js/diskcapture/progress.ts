@@ -17,11 +17,11 @@ const NEW_READINGS = 3;
 
 /**
  * After so many idle readings without a dropped frame, a unit is trusted to drop none while nobody
- * captures. Fewer are enough in the reading that tells a capture's end, since the capture ran for a
- * part of that second.
+ * captures. Fewer are enough where a capture ran for a part of the second that is told, which holds
+ * its beginning or its end, or where it has lost frames before.
  */
 const TRUSTED_AFTER = 10;
-const TRUSTED_AT_END_AFTER = 2;
+const SOON_TRUSTED_AFTER = 2;
 
 export class CaptureProgress {
   running = false;
@@ -80,13 +80,14 @@ export class CaptureProgress {
     // a loss itself.
     const isBehind = this.hasEnded || !unit.isAlone;
     const isOlder = isBehind && !ownCountOf(captureState);
-    this.lostLate = this.hasEnded && isOlder && unit.hasGrown && unit.isTrusted(TRUSTED_AFTER);
+    this.lostLate = this.hasEnded && isOlder && unit.hasGrown && unit.isQuiet(TRUSTED_AFTER);
     this.hasEnded = ended || (this.hasEnded && !counters);
 
     if (began || passed) {
-      const before = isBehind ? null : unit.before;
+      const before = isOlder ? null : unit.before;
       this.olderAtMost = (passed && before) || unit.count;
-      this.olderAtLeast = (!ended && unit.isQuiet && before) || this.olderAtMost;
+      this.olderAtLeast =
+        (!ended && unit.isQuiet(SOON_TRUSTED_AFTER) && before) || this.olderAtMost;
       this.lost = NONE;
       this.isLosing = false;
       this.own = 0;
@@ -110,12 +111,12 @@ export class CaptureProgress {
    */
   private countLast(ended: boolean): boolean {
     const { unit } = this;
-    if (unit.isTrusted(ended ? TRUSTED_AT_END_AFTER : TRUSTED_AFTER)) {
+    const hasLost = totalOf(this.lost ?? NONE) > 0;
+    if (unit.isQuiet(ended || hasLost ? SOON_TRUSTED_AFTER : TRUSTED_AFTER)) {
       this.olderAtMost = this.olderAtLeast;
       return this.countDrops();
     }
-    const wasLosing = ended ? this.isLosing : unit.isQuiet && totalOf(this.lost ?? NONE) > 0;
-    return wasLosing && this.countDrops();
+    return ended && this.isLosing && this.countDrops();
   }
 
   private countDrops(state?: Reading["captureState"]): boolean {

@@ -16,30 +16,34 @@ export const NONE: Drops = { hardware: 0, software: 0 };
 
 export const totalOf = ({ hardware, software }: Drops) => hardware + software;
 
-/** After so many idle readings without a dropped frame, the unit's earlier idle drops are forgotten. */
-const REMEMBERED_FOR = 600;
-
 export class UnitDrops {
   count = NONE;
   /** The count of the reading before; null until the unit has told one. */
   before: Drops | null = null;
   private isKnown = false;
+  /** The driver's own count, with what it dropped for others. */
+  private dropped = 0;
+  /** Frames are mirrored or captured into memory, and no capture to disk runs. */
+  private isForOthers = false;
   /** Idle readings in a row without a dropped frame. */
   private quiet = 0;
-  /** Idle readings that told of dropped frames, as far as they are remembered. */
-  private idleDrops = 0;
   /** Readings since another program was last seen to take frames from the unit. */
   private sinceOthers = Number.POSITIVE_INFINITY;
 
-  take({ counters, dropped, captureState }: Reading): void {
+  take({ counters, dropped = this.dropped, capture, captureState }: Reading): void {
+    const wasForOthers = this.isForOthers;
+    const isTaken = captureState?.mirrored || captureState?.statsValid;
+    this.isForOthers = !capture?.running && !!isTaken;
     this.before = this.isKnown ? this.count : null;
     if (counters) {
-      const software = dropped ?? this.count.software;
+      // These were dropped for others: a capture that has just begun has room for every frame.
+      const forOthers = wasForOthers || this.isForOthers;
+      const software = this.count.software + (forOthers ? 0 : dropped - this.dropped);
       this.count = { hardware: counters[DROPPED_SLOT] ?? 0, software };
+      this.dropped = dropped;
       this.isKnown = true;
     }
-    const isShared = captureState?.kind === "memory" || captureState?.mirrored;
-    this.sinceOthers = isShared ? 0 : this.sinceOthers + 1;
+    this.sinceOthers = captureState?.kind === "memory" ? 0 : this.sinceOthers + 1;
   }
 
   /** The newest reading told of more dropped frames. */
@@ -55,25 +59,13 @@ export class UnitDrops {
     return this.sinceOthers > 2;
   }
 
-  /** The unit has dropped nothing in its last two idle readings, and no other program loses frames. */
-  get isQuiet(): boolean {
-    return this.isAlone && this.quiet > 1;
-  }
-
-  /**
-   * The unit is taken for one that drops no frames while idle: it has dropped none in so many idle
-   * readings, and before them in one at most. That one may tell of a self test, or of a capture that
-   * no reading saw.
-   */
-  isTrusted(readings: number): boolean {
-    return this.isAlone && this.quiet >= readings && this.idleDrops < 2;
+  /** The unit has dropped nothing in so many idle readings, up to the last, and nor has another program. */
+  isQuiet(readings: number): boolean {
+    return this.isAlone && this.quiet >= readings;
   }
 
   /** Learns from the newest reading, an idle one, whether the unit drops frames while nobody captures. */
   learnIdle(): void {
-    if (!this.before) return;
-    this.quiet = this.hasGrown ? 0 : this.quiet + 1;
-    if (this.hasGrown) this.idleDrops++;
-    else if (this.quiet >= REMEMBERED_FOR) this.idleDrops = 0;
+    if (this.before) this.quiet = this.hasGrown ? 0 : this.quiet + 1;
   }
 }
