@@ -84,3 +84,19 @@ it("follows a second that is told exactly", async () => {
   );
   expect(gaps).toBe("smallest 12 B - largest ≥ 65535 B - 2 at 12 B or less");
 });
+
+it("keeps a sender's load after a moment in which the port was measured against 1 Gb/s", async () => {
+  const sender = "10.0.0.77";
+  const figures = "1,5360,5360,5360,42880,42880,42880,8000,42880,8000";
+  const order = `bursts=1 sat=5360 bytes=42880 hist=0,0,1 s=02:00:00:00:00:77,${sender},${figures}`;
+  const load = async () => (await shown()).senders.find((row) => row[1] === sender)?.at(-1);
+  for (const [at, [rate, wanted]] of [
+    ["auto", "67.0 %"],
+    ["1g", "100.0 %"],
+    ["auto", "67.0 %"],
+  ].entries()) {
+    await manager.page.select(".microbursts .collapser select", String(rate));
+    simSet("tap", "second.a", `seq=${100 + at} ${order}`);
+    await until(async () => (await load()) === wanted);
+  }
+});

@@ -47,6 +47,8 @@ export interface DetectorStatus {
   windowPct: number[];
   peakPct: number;
   fromStream?: true;
+  /** The user has the port measured against 1 Gb/s. Absent where the unit does not say. */
+  forced?: boolean;
 }
 
 /** A gap count that stands for itself and everything above it. */

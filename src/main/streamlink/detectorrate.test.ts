@@ -10,17 +10,18 @@ afterEach(() => vi.useRealTimers());
 
 test("a port's detector rate is asked for once in two seconds", () => {
   const ask = vi.mocked(capture.microburstGetRate);
-  ask.mockReturnValue({ forced: false, is1g: true });
+  const rate = { forced: false, is1g: true };
+  ask.mockReturnValue(rate);
   const entry = { info: { id: 0 } } as UnitEntry;
-  expect(detectorRate(entry, 1)).toBe(true);
+  expect(detectorRate(entry, 1)).toBe(rate);
 
   ask.mockReturnValue(null);
   vi.advanceTimersByTime(2000);
-  expect(detectorRate(entry, 1)).toBe(true);
+  expect(detectorRate(entry, 1)).toBe(rate);
   expect(ask).toHaveBeenCalledTimes(1);
-  expect(detectorRate(entry, 0)).toBe(undefined);
+  expect(detectorRate(entry, 0)).toBe(null);
 
   vi.advanceTimersByTime(1);
-  expect(detectorRate(entry, 1)).toBe(undefined);
+  expect(detectorRate(entry, 1)).toBe(null);
   expect(ask).toHaveBeenCalledTimes(3);
 });

@@ -200,8 +200,8 @@ function statusOf(
   enabled: boolean,
   wireBytes: number,
 ) {
-  const asked = enabled ? detectorRate(entry, port) : undefined;
-  const link1g = asked ?? entry.lastFound?.speed[port] ?? pipe.burst?.link1g ?? false;
+  const rate = enabled ? detectorRate(entry, port) : null;
+  const link1g = rate?.is1g ?? entry.lastFound?.speed[port] ?? pipe.burst?.link1g ?? false;
   const status = {
     enabled,
     link1g,
@@ -213,5 +213,6 @@ function statusOf(
     tierPeakBytes: pipe.peaks?.tierPeakBytes ?? [0, 0, 0, 0],
     windowPeakBytes: pipe.peaks?.windowPeakBytes ?? [0, 0, 0],
   };
-  return { ...device.withLoad(status, link1g ? 8 : 1), fromStream: true as const };
+  const load = device.withLoad(status, link1g ? 8 : 1);
+  return { ...load, fromStream: true as const, forced: rate?.forced };
 }

@@ -143,7 +143,7 @@ export function createMicrobursts(context: PageContext): Page {
   }
 
   function takeStatus(port: DetectorPort, reading: Reading, status: DetectorStatus): void {
-    const { enabled, bytesPerClock, windowScale = 1 } = status;
+    const { enabled } = status;
     const watching = port.wanted ?? enabled;
     if (watching) port.isOffByClick = false;
     if (watching !== port.watching) {
@@ -151,8 +151,8 @@ export function createMicrobursts(context: PageContext): Page {
       showCards();
     }
     const { winScale } = port.rate;
-    port.rate = { bpc: bytesPerClock, winScale: windowScale };
-    if (windowScale !== winScale) relabelWindows();
+    port.takeRate(status, reading.speedMode);
+    if (port.rate.winScale !== winScale) relabelWindows();
     // a reading taken before the unit took the change does not flip the switch back
     if (port.wanted === null || port.wanted === enabled) {
       port.wanted = null;

@@ -4,7 +4,9 @@ import { clocksToUs } from "../../../../core/shared/detectorclock.ts";
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import { t } from "../../i18n.ts";
 import { fixed } from "../../locale.ts";
+import { ONE_GIG, type Rate } from "./burstspeed.ts";
 import type { SenderEvent, SenderSum } from "./fold.ts";
+import type { DetectorPort } from "./port.ts";
 
 /** What a sender did in one second, or in many. */
 type Figures = SenderEvent | SenderSum;
@@ -18,7 +20,7 @@ export interface Metrics {
   readonly dur: number;
   /** A burst's bytes. */
   readonly bytes: number;
-  /** The hardest-pushing burst, in percent of the link. */
+  /** The hardest-pushing burst, in percent. */
   readonly load: number;
 }
 
@@ -32,22 +34,28 @@ export const longestBurst = ({ bursts, satMax, maxLoadClocks, clocksSum }: Sende
 export const burstTime = (of: Figures): number =>
   clocksToUs("entry" in of ? longestBurst(of.entry) : of.durMax);
 
-/** What a full link carries in the time of the second's bursts, in bytes. */
-export const roomOf = ({ entry, rate }: SenderEvent): number => entry.clocksSum * rate.bpc;
-
 const loadOf = (bytes: number, room: number) =>
   room === 0 ? 0 : Math.min(100, (100 * bytes) / room);
 
-export const hardestLoad = ({ entry, rate }: SenderEvent): number =>
-  loadOf(entry.maxLoadBytes, entry.maxLoadClocks * rate.bpc);
+/** What a full link carries in the time of all bursts, in bytes, and the load of the hardest one. */
+export const measuredAgainst = (row: SenderRow, { bpc }: Rate) => ({
+  room: row.clocksSum * bpc,
+  load: loadOf(row.maxLoadBytes, row.maxLoadClocks * bpc),
+});
 
-export function metricVals(of: Figures): Metrics {
+/** Against the port's own link, or against 1 Gb/s where the user has chosen that. */
+function shownOf(of: Figures, { isForced }: DetectorPort) {
+  if (isForced) return measuredAgainst(rowOf(of), ONE_GIG);
+  return "entry" in of ? measuredAgainst(of.entry, of.link) : of;
+}
+
+export function metricVals(of: Figures, at: DetectorPort): Metrics {
   const { satMax, bursts, bytesSum } = rowOf(of);
   return {
     flat: clocksToUs(satMax),
     dur: burstTime(of),
     bytes: bursts === 0 ? 0 : bytesSum / bursts,
-    load: "entry" in of ? hardestLoad(of) : of.load,
+    load: shownOf(of, at).load,
   };
 }
 
@@ -74,18 +82,18 @@ export function decimalBytesText(bytes: number): string {
 export const percentText = (load: number): string => `${fixed(load, 1)} %`;
 
 /** From "Bursts" to "Load max". */
-export function figureCells(of: Figures): (string | number)[] {
+export function figureCells(of: Figures, at: DetectorPort): (string | number)[] {
   const row = rowOf(of);
   const { bursts, satSum, bytesSum } = row;
   if (isBlind(row)) return [bursts, ...Array<string>(6).fill("-")];
-  const { flat, dur, bytes, load } = metricVals(of);
+  const { flat, dur, bytes, load } = metricVals(of, at);
   return [
     bursts,
     durationText(dur),
     durationText(bursts === 0 ? 0 : clocksToUs(satSum) / bursts),
     durationText(flat),
     decimalBytesText(bytes),
-    percentText(loadOf(bytesSum, "entry" in of ? roomOf(of) : of.room)),
+    percentText(loadOf(bytesSum, shownOf(of, at).room)),
     percentText(load),
   ];
 }

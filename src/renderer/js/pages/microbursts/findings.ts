@@ -72,7 +72,7 @@ function senderBlocks({ folds, sampled, unattributed }: CoveredFold, ports: Port
     .qualify()
     .slice(0, MOST_SENDERS)
     .map(({ port, sum }) => {
-      const { dur, flat, bytes, load } = metricVals(sum);
+      const { dur, flat, bytes, load } = metricVals(sum, ports[port]);
       const figures = isBlind(sum)
         ? Array<string>(4).fill("—")
         : [durationText(dur), durationText(flat), decimalBytesText(bytes), percentText(load)];

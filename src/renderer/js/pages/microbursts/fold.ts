@@ -3,7 +3,7 @@
 import type { SenderRow } from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../../../core/shared/ports.ts";
 import type { Rate } from "./burstspeed.ts";
-import { hardestLoad, longestBurst, roomOf, senderName } from "./figures.ts";
+import { longestBurst, measuredAgainst, senderName } from "./figures.ts";
 import { LeastFirst } from "./leastfirst.ts";
 
 /** One second of one sender. */
@@ -18,8 +18,8 @@ export interface SenderEvent {
   /** The same as it is read. */
   readonly time: string;
   readonly entry: SenderRow;
-  /** What the second was measured against. */
-  readonly rate: Rate;
+  /** The speed of the port's own link in that second. */
+  readonly link: Rate;
 }
 
 export interface SenderSum extends SenderRow {
@@ -46,16 +46,20 @@ export function srcKey(port: PortIndex, { multi, hasIp, ip, mac }: SenderRow): s
   return hasIp ? `${port}|I${ip}` : `${port}|M${mac}`;
 }
 
-export function foldInto(sum: SenderSum, event: SenderEvent): void {
-  const { entry: more } = event;
+export function foldInto(sum: SenderSum, { entry: more, link }: SenderEvent): void {
+  const { room, load } = measuredAgainst(more, link);
   sum.durMax = Math.max(sum.durMax, longestBurst(more));
-  sum.room += roomOf(event);
-  sum.load = Math.max(sum.load, hardestLoad(event));
+  sum.room += room;
+  sum.load = Math.max(sum.load, load);
   sum.bursts += more.bursts;
   sum.satSum += more.satSum;
   sum.bytesSum += more.bytesSum;
   sum.clocksSum += more.clocksSum;
   sum.satMax = Math.max(sum.satMax, more.satMax);
+  if (more.maxLoadBytes * (sum.maxLoadClocks || 1) > sum.maxLoadBytes * more.maxLoadClocks) {
+    sum.maxLoadBytes = more.maxLoadBytes;
+    sum.maxLoadClocks = more.maxLoadClocks;
+  }
 }
 
 /** Cuts in steps, so that a full list is not moved at every second. */
@@ -168,8 +172,7 @@ export class Folds {
     } else {
       // `durMax` comes first, which gives sums a layout of their own: in one shared with the entries
       // a sum beyond 2^30 makes the engine store that figure of every entry apart, in 12 bytes more
-      const [durMax, room, load] = [longestBurst(entry), roomOf(event), hardestLoad(event)];
-      const sum = { durMax, room, load, ...entry };
+      const sum = { durMax: longestBurst(entry), ...measuredAgainst(entry, event.link), ...entry };
       fold = new SenderFold(sender, port, this.births++, sum, [event], [when]);
       this.senders.set(sender, fold);
       this.events++;

@@ -1,11 +1,13 @@
 import { expect, it } from "vitest";
-import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
-import { type Rate, TEN_GIG } from "./burstspeed.ts";
+import type {
+  DetectorStatus,
+  SecondSummary,
+  SenderRow,
+} from "../../../../core/shared/microburst.ts";
+import { ONE_GIG, type Rate, TEN_GIG } from "./burstspeed.ts";
 import { BINS, binText, type WindowScale } from "./detector.ts";
 import { gapWords } from "./gapwords.ts";
 import { commonScale, DetectorPort, loadOf } from "./port.ts";
-
-const ONE_GIG: Rate = { bpc: 0.8, winScale: 8 };
 
 const second = (sequence: number) =>
   ({ sequence, bursts: 2, hist: [2, 0], saturatedClocks: 15_625_000 }) as unknown as SecondSummary;
@@ -71,6 +73,25 @@ it("takes a full link of 10 Gb/s as measured against 1 Gb/s where that was chose
   port.rate = ONE_GIG;
   tell(port, 1, { ...ONE_GIG, bpc: 8 }, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1);
   expect([named(port, 8), commonScale([port, port])]).toEqual(["≥107 ms: 1", 8]);
+});
+
+it("tells each sender's link from the speeds told last, and not from what was chosen to measure against", () => {
+  const port = new DetectorPort(0);
+  const sender = (bytesSum: number) => ({ bytesSum, satSum: 1e6 }) as SenderRow;
+  const links = (now: number, { bpc, winScale }: Rate, forced?: boolean, isSlow = false) => {
+    const told = { bytesPerClock: bpc, windowScale: winScale, forced } as DetectorStatus;
+    port.takeRate(told, [isSlow, false]);
+    port.takeSeconds(now, [second(now)]);
+    return [8e6, 8e5].map((bytes) => port.linkFor(sender(bytes)).bpc);
+  };
+  expect(links(1, TEN_GIG)).toEqual([8, 8]);
+  expect(links(2, ONE_GIG, true)).toEqual([8, 8]);
+  expect(links(3, TEN_GIG, false)).toEqual([8, 8]);
+  expect(links(4, ONE_GIG), "an eye scan").toEqual([8, 0.8]);
+  for (const now of [5, 6, 7]) links(now, ONE_GIG);
+  expect(links(8, ONE_GIG)).toEqual([0.8, 0.8]);
+  expect(links(9, ONE_GIG, true, true), "chosen on a slow link").toEqual([0.8, 0.8]);
+  expect(links(10, ONE_GIG, true), "which changes meanwhile").toEqual([8, 8]);
 });
 
 it("works out the bandwidth from a counter that wraps", () => {

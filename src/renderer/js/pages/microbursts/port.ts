@@ -1,11 +1,16 @@
 /** What one port's detector has found, as far as the readings told. */
 
 import { CLOCKS_PER_SECOND, WINDOW_CLOCKS } from "../../../../core/shared/detectorclock.ts";
-import type { DetectorStatus, SecondSummary } from "../../../../core/shared/microburst.ts";
+import type {
+  DetectorStatus,
+  SecondSummary,
+  SenderRow,
+} from "../../../../core/shared/microburst.ts";
 import type { PortIndex } from "../../../../core/shared/ports.ts";
+import type { Reading } from "../../../../core/shared/reading.ts";
 import { isSetBack } from "../../clocksetback.ts";
 import { LAST_TOLD, WIRE_COUNT_WRAPS } from "../../traffic.ts";
-import { type Rate, rateOf, TEN_GIG } from "./burstspeed.ts";
+import { linkOf, ONE_GIG, type Rate, rateOf, TEN_GIG } from "./burstspeed.ts";
 import { BINS, type WindowScale } from "./detector.ts";
 
 /** A second that the detector finished, and when it is drawn: seconds since the epoch. */
@@ -44,7 +49,12 @@ export class DetectorPort {
   isOffByClick = false;
   /** Whether the port tells the gaps between its frames; null until its first second. */
   ifgSeen: boolean | null = null;
+  /** What the detector measures against. */
   rate = TEN_GIG;
+  /** The user has it measure against 1 Gb/s. */
+  isForced = false;
+  /** The speed of the port's own link. */
+  private link = TEN_GIG;
 
   /**
    * The bursts since the port was last cleared, by duration: in the bins of 10 Gb/s, and behind them
@@ -59,8 +69,8 @@ export class DetectorPort {
 
   /** The rates told with the last seconds. A second is told late, and may have run at an earlier one. */
   private rates: readonly Rate[] = [];
-  /** The seconds of the last reading that told any. */
-  private taken: readonly TimedSecond[] = [];
+  /** The same of the port's own link. */
+  private links: readonly Rate[] = [];
   private written: number | null = null;
   private lastSeq = -1;
   private lastTick = 0;
@@ -69,6 +79,16 @@ export class DetectorPort {
   constructor(readonly index: PortIndex) {
     this.letter = index === 0 ? "A" : "B";
     this.clear();
+  }
+
+  takeRate(
+    { bytesPerClock, windowScale = 1, forced }: DetectorStatus,
+    speedMode: Reading["speedMode"],
+  ): void {
+    this.rate = { bpc: bytesPerClock, winScale: windowScale };
+    this.isForced = forced ?? this.isForced;
+    if (!forced) this.link = this.rate;
+    else if (speedMode) this.link = speedMode[this.index] ? ONE_GIG : TEN_GIG;
   }
 
   clear(): void {
@@ -96,15 +116,15 @@ export class DetectorPort {
       return [{ at, second, rate }];
     });
     if (taken.length > 0) {
-      this.taken = taken;
       this.rates = rates;
+      this.links = [...this.links, this.link].slice(-LAST_TOLD);
     }
     return taken;
   }
 
-  /** The rate of a second that the last reading told. */
-  rateIn(sequence: number): Rate {
-    return this.taken.find(({ second }) => second.sequence === sequence)?.rate ?? this.rate;
+  /** The speed of the link that carried the sender's bursts. They are told as late as their second. */
+  linkFor(sender: SenderRow): Rate {
+    return linkOf(sender, [...this.links, this.link], this.isForced);
   }
 
   private count(hist: readonly number[], scale: WindowScale): void {

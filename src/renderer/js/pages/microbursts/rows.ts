@@ -10,12 +10,15 @@ import { commonScale, type DetectorPort, type Ports } from "./port.ts";
 class EventLine {
   readonly key: string;
 
-  constructor(readonly event: SenderEvent) {
+  constructor(
+    readonly event: SenderEvent,
+    private readonly at: DetectorPort,
+  ) {
     this.key = event.key;
   }
 
   get cells() {
-    return ["", this.event.time, ...figureCells(this.event)];
+    return ["", this.event.time, ...figureCells(this.event, this.at)];
   }
 }
 
@@ -37,14 +40,14 @@ export class SenderLine {
   }
 
   get cells() {
-    return [this.at.letter, senderName(this.who), ...figureCells(this.who)];
+    return [this.at.letter, senderName(this.who), ...figureCells(this.who, this.at)];
   }
 
   /** The newest first. */
   get children(): readonly EventLine[] {
     this.listed ??= this.fold.recent
       .filter(this.shows.lists)
-      .map((event) => new EventLine(event))
+      .map((event) => new EventLine(event, this.at))
       .reverse();
     return this.listed;
   }
@@ -65,7 +68,7 @@ class Shows {
   private readonly letter: string;
 
   constructor(
-    port: DetectorPort,
+    private readonly port: DetectorPort,
     private readonly filter: SenderFilter,
     /** Microseconds; 0 for every burst. */
     readonly shortest: number,
@@ -93,7 +96,7 @@ class Shows {
 
   private matches(of: SenderEvent | SenderSum): boolean {
     const { predicates } = this.filter;
-    return predicates.length === 0 || predsMatch(predicates, metricVals(of));
+    return predicates.length === 0 || predsMatch(predicates, metricVals(of, this.port));
   }
 }
 

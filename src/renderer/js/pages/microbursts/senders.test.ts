@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
-import type { SenderEntry, SenderRow } from "../../../../core/shared/microburst.ts";
+import type { DetectorStatus, SenderEntry, SenderRow } from "../../../../core/shared/microburst.ts";
 import { ageToU } from "../../chart/agechart.ts";
+import { ONE_GIG, type Rate, TEN_GIG } from "./burstspeed.ts";
 import { parseFilter } from "./filter.ts";
 import { Folds, srcKey } from "./fold.ts";
 import { selectedSpan } from "./handoff.ts";
@@ -91,7 +92,15 @@ it("forgets the least of too many senders, and of equal ones the oldest", () => 
   const folds = new Folds(3);
   const send = (ip: string, satSum: number) => {
     const entry = row(ip, { satSum });
-    folds.add(0, { key: "", sender: srcKey(0, entry), when: 1, stamped: 1, time: "", entry, rate });
+    folds.add(0, {
+      key: "",
+      sender: srcKey(0, entry),
+      when: 1,
+      stamped: 1,
+      time: "",
+      entry,
+      link: rate,
+    });
   };
   const left = () => folds.qualify().map(({ sum }) => sum.ip);
   for (const ip of ["a1", "b2", "c3"]) send(ip, 5);
@@ -115,7 +124,7 @@ it("keeps fewer seconds of each sender where they would be too many in all", () 
       stamped: when,
       time: "",
       entry: { ...entry, mac },
-      rate,
+      link: rate,
     };
     folds.add(0, event);
   }
@@ -187,6 +196,36 @@ it("leaves out bursts by the durations that the choice names for both ports", ()
     [0, 0, 0],
     [1, 1, 0],
     [1, 1, 0],
+  ]);
+});
+
+it("shows a sender's load against what was chosen, and keeps it as it was on the port's own link", () => {
+  const ports: Ports = [new DetectorPort(0), new DetectorPort(1)];
+  const store = new SenderStore(ports);
+  const loads = (at: number, rate: Rate, forced: boolean, bytes: number) => {
+    const told = { bytesPerClock: rate.bpc, windowScale: rate.winScale, forced } as DetectorStatus;
+    ports[0].takeRate(told, [false, false]);
+    store.ingestSecond(second(at, [row("10.0.0.1", { bytesSum: bytes, maxLoadBytes: bytes })]));
+    const senders = store.currentFold(0).folds.qualify();
+    const [{ cells, children } = { cells: [], children: [] }] = senderLines(
+      senders,
+      ports,
+      parseFilter(""),
+      0,
+    );
+    return [cells, ...children.map((event) => event.cells)].map((all) => all.slice(-2).join());
+  };
+  expect(loads(1000, TEN_GIG, false, 48)).toEqual(["3.0 %,3.0 %", "3.0 %,3.0 %"]);
+  expect(loads(2000, ONE_GIG, true, 80)).toEqual([
+    "40.0 %,50.0 %",
+    "50.0 %,50.0 %",
+    "30.0 %,30.0 %",
+  ]);
+  expect(loads(3000, TEN_GIG, false, 1072)).toEqual([
+    "25.0 %,67.0 %",
+    "67.0 %,67.0 %",
+    "5.0 %,5.0 %",
+    "3.0 %,3.0 %",
   ]);
 });
 

@@ -40,10 +40,10 @@ export class SenderStore {
     this.lastSeq[port] = sequence;
     const [when, time] = [at / 1000, dayAndClockText(new Date(at))];
     const stamped = ts ? ts / 1e9 : when;
-    const rate = this.ports[port].rateIn(sequence);
     const events = entries.map((entry) => {
       const key = `#${++this.events}`;
-      return { key, sender: srcKey(port, entry), when, stamped, time, entry, rate };
+      const link = this.ports[port].linkFor(entry);
+      return { key, sender: srcKey(port, entry), when, stamped, time, entry, link };
     });
     this.hold(port, { when, unattributed, events });
 
