@@ -8,13 +8,18 @@ import { handleOf } from "../../../sim/testing.ts";
 import { until } from "../../../test/until.ts";
 import { unitLock } from "../../core/basics/unitlock.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { BOTH } from "../../core/shared/ports.ts";
 import { EQUALISERS_HELD, GAINS, RECEIVERS } from "../../core/shared/scanregisters.ts";
 import type { SelfTestMessage } from "../../core/shared/selftest.ts";
+import { cutNotes } from "../../core/tunnel/cut.ts";
 import * as capture from "../capture.ts";
 import * as selftest from "../selftest.ts";
 import { faultsOf, runOn } from "./testing.ts";
 
-const UNITS = ["whole", "stopped", "broken", "stubborn", "tested", "busy", "pulled", "asked"];
+const UNITS = [
+  ...["whole", "stopped", "broken", "stubborn", "tested", "busy", "pulled", "asked"],
+  "terminating",
+];
 /** The only one whose firmware starts its generator on the second. */
 const ALIGNED = "aligned";
 
@@ -93,6 +98,7 @@ function obstruct(id: number): ReturnType<typeof settingsOf> {
 }
 
 const SET_ASIDE = [
+  "port B was letting one tunnel through",
   "the receivers' equalisers were held - an eye scan that did not finish",
   "port B was not being captured",
   "slicing was on at 100 bytes",
@@ -102,7 +108,6 @@ const SET_ASIDE = [
   "a pattern filter was set",
   "the generator was carrying a traffic profile",
   "port A was answering for 10.0.0.5",
-  "port B was letting one tunnel through",
 ];
 
 describe.concurrent("a unit has its settings back", () => {
@@ -184,6 +189,24 @@ describe.concurrent("a unit has its settings back", () => {
     expect(done?.isRestored).toBe(false);
     expect(log.at(-1)).toBe("could not restore packet type filter: the device refused it");
     expect(settingsOf(id)).toEqual({ ...before, types: 0xffff_ffff_ffff_ffffn });
+  });
+
+  it("but no tunnel's cut whose service has ended meanwhile", async () => {
+    const id = handleOf("terminating");
+    const mac = simGet("terminating", "mac");
+    for (const port of BOTH) {
+      cutNotes[port].leave(mac, {});
+      capture.tunnelCutSet(id, port, TUNNEL);
+    }
+    capture.typeFilterSet(id, TCP_AND_UDP);
+    const { done } = await runOn("terminating", { only: ["loopback"] }, ({ phase }) => {
+      // The unit is still tested when it has everything else back.
+      const isBack = () => capture.typeFilterGet(id) === TCP_AND_UDP;
+      if (phase === "test") void until(isBack).then(() => cutNotes[0].remove(mac));
+    });
+    expect(done).toMatchObject({ pass: 1, isRestored: true });
+    const isCut = BOTH.map((port) => capture.tunnelCutGet(id, port)?.dropOthers);
+    expect(isCut).toEqual([false, true]);
   });
 
   it("for none was touched by a test that only asks, or that it lacks", async () => {

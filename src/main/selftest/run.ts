@@ -1,6 +1,5 @@
 /** Carries a run out, from setting the unit aside to giving it back. */
 
-import { setTimeout as sleep } from "node:timers/promises";
 import { messageOf } from "../../core/shared/failure.ts";
 import type { Verdict } from "../../core/shared/selftest.ts";
 import { wording } from "../../core/shared/wording.ts";
@@ -9,14 +8,11 @@ import { settledCounters } from "./counters.ts";
 import { Cancelled, GONE, type SelfTest } from "./engine.ts";
 import { noteInherited } from "./phygenerator.ts";
 import type { PlannedTest } from "./plan.ts";
-import { keepSpeeds, neutralise } from "./setaside.ts";
+import { keepSpeeds, neutralise, openTunnels } from "./setaside.ts";
 import { areUp, ensureSpeed, waitLink } from "./speed.ts";
 import { TestRun } from "./testrun.ts";
 
 type Counts = Record<Verdict, number>;
-
-/** What was given back last may have taken the links down. */
-const LINKS_BACK_MS = 1500;
 
 export async function run(test: SelfTest, plan: readonly PlannedTest[]): Promise<void> {
   const startedAt = performance.now();
@@ -37,7 +33,6 @@ export async function run(test: SelfTest, plan: readonly PlannedTest[]): Promise
   } finally {
     isRestored = await test.restore();
   }
-  if (test.takesUnit) await sleep(LINKS_BACK_MS);
   const ms = Math.round(performance.now() - startedAt);
   const restoredTo = speedsOf(test);
   test.emit({ phase: "done", ...counts, ms, cancelled: test.cancelled, restoredTo, isRestored });
@@ -47,6 +42,7 @@ const isWhole = ({ options }: SelfTest): boolean => !options.only?.length;
 
 /** Sets aside what is in the way, and looks for the cable where no test does. */
 async function takeUnit(test: SelfTest): Promise<void> {
+  await openTunnels(test);
   await keepSpeeds(test);
   await neutralise(test);
   const { topSpeed } = test;

@@ -3,13 +3,15 @@
  * aside before its first test and gives them back at its end.
  */
 
+import { setTimeout as sleep } from "node:timers/promises";
 import { has } from "../../core/caps.ts";
 import { ddHandleOf } from "../../core/memcapture.ts";
 import { CAPABILITY } from "../../core/shared/capability.ts";
 import { messageOf } from "../../core/shared/failure.ts";
+import { BOTH, type PortIndex } from "../../core/shared/ports.ts";
 import type { DeviceFeatures } from "../../core/shared/unitrecords.ts";
 import { wording } from "../../core/shared/wording.ts";
-import { CUT_REGISTERS, hwAble } from "../../core/tunnel/cut.ts";
+import { CUT_REGISTERS, cutNotes, hwAble } from "../../core/tunnel/cut.ts";
 import { persist, wasRefused } from "../capture/refusals.ts";
 import * as device from "../device/index.ts";
 import { settledCounters } from "./counters.ts";
@@ -39,7 +41,6 @@ export async function neutralise(test: SelfTest): Promise<void> {
     if (setting.onlyTenG && !tenG) continue;
     await tried(test, setting.trouble, () => setAside(test, { handle, mac }, setting));
   }
-  await tried(test, "could not read the tunnel filters", () => letAllThrough(test));
   for (const line of test.cleared) test.log(`set aside for the run: ${line}`);
 }
 
@@ -109,16 +110,30 @@ function endEyeScan({ dev, cleared }: SelfTest): void {
   }
 }
 
+/** What was given back may have taken the links down. */
+const LINKS_BACK_MS = 1500;
+
+/**
+ * To be called first, so that it is given back last, when the links have returned: a Manager that ends
+ * while the unit is tested removes its note on a cut only where it finds the stage open.
+ */
+export async function openTunnels(test: SelfTest): Promise<void> {
+  await tried(test, "could not read the tunnel filters", () => letAllThrough(test));
+  test.onExit("links", () => sleep(LINKS_BACK_MS));
+}
+
 /**
  * A port that terminates a tunnel lets nothing else through. The program that does so sets it, and no
- * other may after a test that was killed: frames would be hidden with nobody there to say so.
+ * other may after a test that was killed: frames would be hidden with nobody there to say so. For the
+ * same reason a tunnel service that has ended meanwhile, and its note with it, gets no cut back.
  */
 function letAllThrough(test: SelfTest): void {
   const { dev, entry } = test;
   if (!hwAble(entry)) return;
-  const found = CUT_REGISTERS.flatMap((register, port) => {
-    const value = device.fpgaPeek(dev, register)?.[0];
-    return value ? [{ port, register, value }] : [];
+  const hasNote = (port: PortIndex) => cutNotes[port].find(entry.info.mac) !== null;
+  const found = BOTH.flatMap((port) => {
+    const value = device.fpgaPeek(dev, CUT_REGISTERS[port])?.[0];
+    return value ? [{ port, register: CUT_REGISTERS[port], value, hadNote: hasNote(port) }] : [];
   });
   if (found.length === 0) return;
   if (!found.every(({ register }) => device.fpgaPoke(dev, register, [0]))) throw new Error(REFUSED);
@@ -126,7 +141,10 @@ function letAllThrough(test: SelfTest): void {
     ...found.map(({ port }) => `port ${"AB"[port]} was letting one tunnel through`),
   );
   test.onExit("tunnel filters", () =>
-    found.every(({ register, value }) => device.fpgaPoke(dev, register, [value])),
+    found.every(
+      ({ port, register, value, hadNote }) =>
+        (hadNote && !hasNote(port)) || device.fpgaPoke(dev, register, [value]),
+    ),
   );
 }
 
