@@ -11,6 +11,8 @@ import { unitNotes } from "../basics/unitnotes.ts";
 import { hasHandle } from "../memcapture.ts";
 import { FPGA_TUNNEL_CUT } from "../shared/bitstreams.ts";
 import { PORT_SLOTS } from "../shared/counters.ts";
+import type { PacketType } from "../shared/filters.ts";
+import type { SettledTunnel } from "../shared/tunnel.ts";
 import { wording } from "../shared/wording.ts";
 import { parseMac } from "./addresses.ts";
 import { REFUSED } from "./endpoint.ts";
@@ -100,7 +102,8 @@ export async function recall({ unit }: Run, port: Port): Promise<boolean> {
   if (!last || !hasHandle(ddHandle)) return false;
   const isOwn = cutNotes[index].find(info.mac);
   const scripts = isOwn ? null : await persist(() => capture.tunnelCutGet(ddHandle, index));
-  if (scripts?.enabled || scripts?.dropOthers || !(await isFiltered(unit))) return false;
+  if (scripts?.enabled || scripts?.dropOthers) return false;
+  if (!(await isFiltered(unit, last.tunnel))) return false;
   // While the unit answered, the port may have settled on a tunnel that arrived.
   if (learned.tunnel) return false;
   const { ip, ...taught } = last;
@@ -108,13 +111,17 @@ export async function recall({ unit }: Run, port: Port): Promise<boolean> {
   return true;
 }
 
-/** The types that a tunnel's own packets can have. A filter that blocks only others hides no tunnel. */
-const TUNNEL_TYPES = ["valid", "ipv4", "unicast", "vlan", "udp", "vxlan", "l4other"] as const;
+/** The types that the tunnel's own packets have. A filter that blocks only others does not hide it. */
+function typesOf({ encap, vlan }: SettledTunnel): PacketType[] {
+  const types: PacketType[] = ["valid", "ipv4", "unicast"];
+  if (vlan > 0) types.push("vlan");
+  return types.concat(encap === "VXLAN" ? ["udp", "vxlan"] : ["l4other"]);
+}
 
-async function isFiltered({ device: unit }: EndpointUnit): Promise<boolean> {
+async function isFiltered({ device: unit }: EndpointUnit, tunnel: SettledTunnel): Promise<boolean> {
   const types = await persist(() => device.typeFilter(unit));
   return (
-    TUNNEL_TYPES.some((type) => types?.[type] === false) ||
+    typesOf(tunnel).some((type) => types?.[type] === false) ||
     (await persist(() => device.fieldFilter(unit)))?.enabled === true ||
     (await persist(() => device.dpi(unit)))?.enabled === true
   );

@@ -284,6 +284,17 @@ test("the tunnel cut last is cut again behind a filter that hides it, and else t
   play([ethernet(0x0800, TUNNELS["ERSPAN type II"])]);
   await until(() => told().hw.cutting);
   expect(told().encap).toBe("ERSPAN type II");
+
+  for (const [blocked, encap] of [
+    ["vlan", null],
+    ["udp", null],
+    ["l4other", "ERSPAN type II"],
+    ["unicast", "ERSPAN type II"],
+  ] as const) {
+    device.setTypeFilter(unit.device, { ...types, [blocked]: false });
+    await set({ enabled: false });
+    expect((await set(config)).ports[0], blocked).toMatchObject({ encap });
+  }
 });
 
 test("an endpoint that is only set again gives way to a script's, and to its generator", async () => {
