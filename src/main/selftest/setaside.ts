@@ -148,7 +148,7 @@ function letAllThrough(test: SelfTest): void {
   );
 }
 
-/** Before anything else of the unit changes: a change of the port mode may cost it its speeds. */
+/** To be called before the port mode changes, which may cost the unit its speeds. */
 export async function keepSpeeds(test: SelfTest): Promise<void> {
   const { id, entry, caps } = test;
   const unit = { handle: id, mac: entry.info.mac };

@@ -59,7 +59,7 @@ export class UnitDrops {
     return this.sinceOthers > 2;
   }
 
-  /** The unit has dropped nothing in so many idle readings, up to the last, and nor has another program. */
+  /** The unit has dropped nothing in its last `readings` idle ones, and no other program loses frames. */
   isQuiet(readings: number): boolean {
     return this.isAlone && this.quiet >= readings;
   }
